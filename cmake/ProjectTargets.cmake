@@ -1,0 +1,28 @@
+# The few verbs that the rooms' build files use.
+
+# add_rooms(<folder>...): enters each folder that has a build file.
+function(add_rooms)
+  foreach(room IN LISTS ARGN)
+    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${room}/CMakeLists.txt)
+      add_subdirectory(${room})
+    endif()
+  endforeach()
+endfunction()
+
+# project_test(<name> SOURCES <file>... LIBRARIES <target>...): a GoogleTest program, run by CTest.
+function(project_test name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LIBRARIES")
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE project_options ${arg_LIBRARIES} GTest::gtest_main)
+  # Fault reports name functions of the program itself.
+  target_link_options(${name} PRIVATE -rdynamic)
+  add_test(NAME ${name} COMMAND ${name})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT "OXBARROW_AUTOMATED_PROBE=1")
+endfunction()
+
+# project_bench(<name> SOURCES <file>... LIBRARIES <target>...): a Google Benchmark program.
+function(project_bench name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LIBRARIES")
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE project_options ${arg_LIBRARIES} benchmark::benchmark_main)
+endfunction()
