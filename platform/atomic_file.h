@@ -1,0 +1,24 @@
+// Files that are either wholly old or wholly new, whatever interrupts the writing.
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+#include <system_error>
+
+namespace platform {
+
+// Replaces the file's contents through a temporary file beside it that is flushed to the disc
+// and then renamed. A symbolic link stays one: its target is replaced. Keeps the permissions
+// of an existing file. On an error the old file is untouched.
+std::error_code ReplaceFile(const std::filesystem::path& path, std::string_view contents);
+
+// Creates the file with these contents in the same way, but only when nothing of that name
+// exists: otherwise std::errc::file_exists, and the existing one is untouched.
+std::error_code CreateFileExclusively(const std::filesystem::path& path, std::string_view contents);
+
+// Moves a finished file to a name that must still be free, and waits until the folder is on the
+// disc. std::errc::file_exists when somebody else was first.
+std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
+                                     const std::filesystem::path& to);
+
+}  // namespace platform

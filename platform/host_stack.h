@@ -1,0 +1,29 @@
+// The native call stack of the calling thread, for reports to a person.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/types.h"
+
+namespace platform {
+
+struct HostFrame {
+  u64 address = 0;       // the return address
+  std::string module;    // full path of the program or library; empty when in none
+  u64 moduleOffset = 0;
+  std::string symbol;    // demangled; empty when unknown
+  u64 symbolOffset = 0;
+  std::string file;      // empty without line information
+  int line = 0;
+};
+
+// The most recent call first, at most maxFrames. `skip` drops that many of the newest frames
+// beside CaptureHostStack itself. Works across a fault, from the fault handler. Never throws;
+// an empty result means that nothing could be captured.
+std::vector<HostFrame> CaptureHostStack(int maxFrames = 64, int skip = 0) noexcept;
+
+// Loads what capturing needs, so that a later capture inside a fault loads no library.
+void PrepareHostStackCapture();
+
+}  // namespace platform

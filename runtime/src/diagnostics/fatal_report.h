@@ -1,0 +1,53 @@
+// How every fatal error of the program reaches the player: one popup, a crash file with the
+// guest's state and an image of its memory in this run's log folder, exit code 1.
+//
+// A reporter logs what it knows, then writes the crash file, shows the popup, marks the error
+// as reported and ends the process with EndProcessNow. None of these calls throws. Any thread.
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+#include "platform/types.h"
+
+struct CpuContext;
+
+// "The game stopped because <reason>." with the details and the log folder to send. Shown once
+// per process; blocks until it is closed. With OXBARROW_AUTOMATED_PROBE=1 only a line on
+// standard error, for every report.
+void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) noexcept;
+
+// The error is fully reported: the handlers that run when the process ends add nothing to it.
+void MarkFatalErrorReported() noexcept;
+bool FatalErrorReported() noexcept;
+
+// What the process ends with. A code other than 0 that nobody reported is reported at exit.
+void SetRuntimeExitCode(int code) noexcept;
+// The code set last; 0 when none was.
+int RuntimeExitCode() noexcept;
+
+namespace RuntimeCrash {
+
+// This run's folder for the transcript and crash files. Created by the first call, which also
+// deletes the folders of runs older than four days.
+const std::filesystem::path& RunLogDirectory();
+
+// Writes crash_<reason>.txt: the details, the guest's registers and stack with the names of its
+// functions, and once per process the images of its memory. `guestJumpTarget` is the address
+// that was called in vain, or null.
+void WriteCrashArtifacts(std::string_view reason, std::string_view details,
+                         const u32* guestJumpTarget) noexcept;
+
+// The guest called an address that has no translated function.
+[[noreturn]] void FatalMissingGuestTarget(u32 guestAddress, CpuContext* context) noexcept;
+
+// Ends the process at once: the standard streams are flushed, the transcript receives its last
+// lines, no static object is destroyed and no at-exit handler runs. Safe on every thread and
+// guest fiber. All immediate exits go through here; a bare _Exit loses the report itself.
+[[noreturn]] void EndProcessNow(int code) noexcept;
+
+// From now on a report that gets stuck (the fault hit code that holds the allocator's lock, say)
+// ends the process with code 1 after a few seconds. An open popup stops the time.
+void LimitReportingTime() noexcept;
+
+}  // namespace RuntimeCrash
