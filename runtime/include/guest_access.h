@@ -1,0 +1,107 @@
+// Loads and stores as translated guest code makes them.
+//
+// The whole guest address space lies at one fixed host address, so that an access is a single
+// byte-swapping move at base + address. Only hardware registers must be told apart; nothing else
+// is tested. An address without memory ends in a fatal report (a fault, not an exception).
+// Guest CPU thread only; host code uses guest_memory.h.
+//
+// Addresses are u32 and wrap: compute `base + displacement` in u32.
+#pragma once
+
+#include <bit>
+
+#include "big_endian.h"
+#include "memory_inline.h"
+#include "platform/types.h"
+
+namespace Guest {
+
+// Translated code has this number compiled in: it can't move.
+inline constexpr u64 kFlatBase = 0x100000000000;
+
+inline u8* Flat(u32 address) { return reinterpret_cast<u8*>(kFlatBase + address); }
+
+// ---- No test at all: for addresses that can't be registers (the stack, constants).
+
+template <typename T>
+inline T LoadPlain(u32 address) {
+  return LoadBigEndian<T>(Flat(address));
+}
+template <typename T>
+inline void StorePlain(u32 address, T value) {
+  StoreBigEndian<T>(Flat(address), value);
+}
+
+// ---- Any address. T is u8, u16, u32 or u64; a signed 16-bit load casts the result.
+
+template <typename T>
+inline T Load(u32 address) {
+  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+    return MemoryInline::ReadSlow<T>(address);
+  }
+  return LoadPlain<T>(address);
+}
+template <typename T>
+inline void Store(u32 address, T value) {
+  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+    return MemoryInline::WriteSlow<T>(address, value);
+  }
+  StorePlain<T>(address, value);
+}
+
+// lfs, lfd, stfs, stfd. A single widens on load; its store cuts bits off instead of rounding.
+inline f64 LoadFloat32(u32 address) {
+  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+    return MemoryInline::ReadFloat32Slow(address);
+  }
+  return std::bit_cast<f32>(LoadPlain<u32>(address));
+}
+inline f64 LoadFloat64(u32 address) {
+  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+    return MemoryInline::ReadFloat64Slow(address);
+  }
+  return std::bit_cast<f64>(LoadPlain<u64>(address));
+}
+inline void StoreFloat32(u32 address, f64 value) {
+  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+    return MemoryInline::WriteFloat32Slow(address, value);
+  }
+  StorePlain<u32>(address, MemoryInline::SingleStoreBits(value));
+}
+inline void StoreFloat64(u32 address, f64 value) {
+  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+    return MemoryInline::WriteFloat64Slow(address, value);
+  }
+  StorePlain<u64>(address, std::bit_cast<u64>(value));
+}
+
+// ---- Groups of accesses off one base register: one test for all of them.
+
+// `distance` leads from the group's first byte to its last. True: use the plain forms. False: use
+// MemoryInline::ReadResolvedFallback and WriteResolvedFallback for each element, in guest order.
+inline bool IsPlainGroup(u32 first, u32 distance) {
+  const u32 last = first + distance;
+  return last >= first && !MemoryInline::IsRegisterWindow(first) &&
+         !MemoryInline::IsRegisterWindow(last);
+}
+
+// lmw and stmw: `count` registers from or to consecutive words.
+inline void LoadWords(u32 address, u32* registers, u32 count) {
+  const bool plain = IsPlainGroup(address, count * 4 - 1);
+  for (u32 i = 0; i < count; ++i) {
+    registers[i] = plain ? LoadPlain<u32>(address + i * 4)
+                         : MemoryInline::ReadResolvedFallback<u32>(address + i * 4);
+  }
+}
+inline void StoreWords(u32 address, const u32* registers, u32 count) {
+  const bool plain = IsPlainGroup(address, count * 4 - 1);
+  for (u32 i = 0; i < count; ++i) {
+    if (plain) {
+      StorePlain<u32>(address + i * 4, registers[i]);
+    } else {
+      MemoryInline::WriteResolvedFallback<u32>(address + i * 4, registers[i]);
+    }
+  }
+}
+
+}  // namespace Guest
