@@ -1,0 +1,36 @@
+// Life of the renderer core and of its frames.
+//
+// A frame is opened, recorded, sealed by the thread that ends it, and then encoded and submitted,
+// either at once or by the frame worker while the next frame is being recorded.
+#pragma once
+
+#include <webgpu/webgpu_cpp.h>
+
+#include "platform/types.h"
+
+namespace ochre::gfx {
+
+void initialize();  // with the device
+void shutdown();    // no encoding afterwards
+
+bool begin_frame();
+void end_frame();
+bool frame_open();
+// Drops the open frame, if any. Main thread.
+void abort_frame();
+
+// Lets read-backs and callbacks proceed after a submission. No core lock may be held.
+void after_submit();
+
+}  // namespace ochre::gfx
+
+namespace ochre {
+
+// Submits under g_queueSubmitMutex.
+void submit_staging_commands(const wgpu::CommandBuffer& commands);
+
+// How long the caller waited until the frame before was sealed. The thread that ends a frame
+// seals it, so there is never anything to wait for.
+u64 wait_for_frame_worker_sealed();
+
+}  // namespace ochre

@@ -1,0 +1,31 @@
+// GPU objects that all draws share: the layouts and groups of the staging buffers, and caches of
+// bind groups and samplers. The GPU mutex guards the caches.
+//
+// Shaders see: group 0 = staging buffers as read-only storage (binding 0 vertices, 1 arrays),
+// vertex stage only; group 1 = one uniform block of 3,840 bytes with a dynamic offset, both stages.
+#pragma once
+
+#include <webgpu/webgpu_cpp.h>
+
+#include "platform/types.h"
+
+namespace ochre::gfx {
+
+extern wgpu::BindGroupLayout g_staticBindGroupLayout;
+extern wgpu::BindGroupLayout g_uniformBindGroupLayout;
+extern wgpu::BindGroup g_staticBindGroup;
+extern wgpu::BindGroup g_uniformBindGroup;
+
+// Ids of equal descriptors are equal. An entry unused for 60 frames is dropped, since it keeps
+// its textures alive.
+u64 bind_group_ref(const wgpu::BindGroupDescriptor& descriptor);
+wgpu::BindGroup find_bind_group(u64 id);  // null: dropped
+wgpu::Sampler sampler_ref(const wgpu::SamplerDescriptor& descriptor);
+void clear_caches();
+
+// Binds a registered pipeline on the encoding thread, unless `bound` says that it is. False: it is
+// not ready and the player prefers a missing draw to a wait; draws of persistent passes are always
+// waited for.
+bool bind_pipeline(u64 id, const wgpu::RenderPassEncoder& pass, u64& bound, bool persistent);
+
+}  // namespace ochre::gfx
