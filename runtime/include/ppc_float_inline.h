@@ -1,0 +1,161 @@
+// The floating-point rules that translated code inlines.
+//
+// The console's processor multiplies single-precision operands in its own way and estimates
+// reciprocals from tables; games depend on the exact bits. Everything must be compiled without
+// fused contraction and without fast-math: each step rounds by itself.
+//
+// Singles are held as the double that equals them. A pair of singles is a u64 with ps0 in the high
+// word. Threads: results follow the thread's flush mode (cpu_context_scope.h).
+#pragma once
+
+#include <cmath>
+
+#include "cpu_context_scope.h"
+
+inline constexpr u64 kDoubleSign = 0x8000000000000000;
+inline constexpr u64 kDoubleExponent = 0x7FF0000000000000;
+inline constexpr u64 kDoubleFraction = 0x000FFFFFFFFFFFFF;
+inline constexpr u64 kDoubleQuiet = 0x0008000000000000;
+inline constexpr u64 kDefaultNan = 0x7FF8000000000000;
+
+// ---- Pairs
+
+inline f32 PpcPs0(u64 pair) { return std::bit_cast<f32>(static_cast<u32>(pair >> 32)); }
+inline f32 PpcPs1(u64 pair) { return std::bit_cast<f32>(static_cast<u32>(pair)); }
+inline u64 PpcMakePair(f32 ps0, f32 ps1) {
+  return (u64{std::bit_cast<u32>(ps0)} << 32) | std::bit_cast<u32>(ps1);
+}
+
+// ---- Rounding
+
+// In non-IEEE mode a result too small for a normal single is a zero of its sign. The test comes
+// before the rounding: a value just below the limit would otherwise round up to it.
+inline f64 PpcFlushInline(f64 value) {
+  return std::fabs(value) < g_vrkNiFlushThreshold ? std::copysign(0.0, value) : value;
+}
+
+// frsp, and the last step of every single-precision operation.
+inline f64 PpcFrspInline(f64 value) { return static_cast<f32>(PpcFlushInline(value)); }
+
+inline f64 PpcFaddsInline(f64 a, f64 b) { return PpcFrspInline(a + b); }
+inline f64 PpcFsubsInline(f64 a, f64 b) { return PpcFrspInline(a - b); }
+inline f64 PpcFdivsInline(f64 a, f64 b) { return PpcFrspInline(a / b); }
+
+// The multiplier takes only 25 significant bits of its second operand, rounded half away from
+// zero. The carry may raise the exponent.
+inline f64 PpcRoundMultiplierInline(f64 c) {
+  const u64 bits = std::bit_cast<u64>(c);
+  u64 keep = 0xFFFFFFFFF8000000;
+  u64 half = 0x0000000008000000;
+  const u64 fraction = bits & kDoubleFraction;
+  if ((bits & kDoubleExponent) == 0 && fraction != 0) [[unlikely]] {
+    // A denormal's significant bits begin lower.
+    const int shift = std::countl_zero(fraction) - 11;
+    keep = static_cast<u64>(static_cast<s64>(keep) >> shift);
+    half >>= shift;
+  }
+  return std::bit_cast<f64>((bits & keep) + (bits & half));
+}
+
+inline f64 PpcFmulsInline(f64 a, f64 c) { return PpcFrspInline(a * PpcRoundMultiplierInline(c)); }
+
+// a * c - b, negated, with one correct rounding to single. Rounding the double result again would
+// go wrong where it lies exactly halfway between two singles but the exact value does not.
+inline f64 PpcFnmsubsInline(f64 a, f64 c, f64 b) {
+  c = PpcRoundMultiplierInline(c);
+  f64 result = std::fma(a, c, -b);
+  if ((std::bit_cast<u64>(result) & 0x1FFFFFFF) == 0x10000000) [[unlikely]] {
+    // The exact rest a * c - b - result, from error-free sums.
+    const f64 product = a * c;
+    const f64 productRest = std::fma(a, c, -product);
+    const f64 low = productRest - b;
+    const f64 lowPart = low - productRest;
+    const f64 lowRest = (productRest - (low - lowPart)) + (-b - lowPart);
+    const f64 high = product + low;
+    const f64 highPart = high - product;
+    const f64 highRest = (product - (high - highPart)) + (low - highPart);
+    const f64 rest = ((high - result) + highRest) + lowRest;
+    const u64 bits = std::bit_cast<u64>(result);
+    if (rest != 0 && !std::isnan(rest)) {
+      const bool awayFromZero = std::signbit(rest) == std::signbit(result);
+      result = std::bit_cast<f64>(awayFromZero ? bits | 1 : bits - 1);
+    }
+  }
+  result = PpcFrspInline(result);
+  return std::isnan(result) ? result : -result;
+}
+
+// ---- Conversions and selection
+
+// An integer in a floating-point register: the low word, with a high word of 0.
+inline f64 PpcIntegerPattern(u32 value) { return std::bit_cast<f64>(u64{value}); }
+
+// The common end of fctiw and fctiwz. The value is already a whole number, or NaN.
+inline f64 PpcSaturateToInteger(f64 value) {
+  if (value >= 2147483647.0) return PpcIntegerPattern(0x7FFFFFFF);
+  if (!(value > -2147483648.0)) return PpcIntegerPattern(0x80000000);  // NaN too
+  return PpcIntegerPattern(static_cast<u32>(static_cast<s32>(value)));
+}
+inline f64 PpcFctiwzInline(f64 value) { return PpcSaturateToInteger(std::trunc(value)); }
+
+// frC where frA >= 0 (-0 too, NaN not), else frB.
+inline f64 PpcFselInline(f64 a, f64 c, f64 b) { return a >= 0.0 ? c : b; }
+
+// The word that stfs stores: selected bits, no rounding. Small values become denormal singles.
+inline u32 PpcSingleStoreBits(f64 value) {
+  const u64 bits = std::bit_cast<u64>(value);
+  const u32 exponent = static_cast<u32>(bits >> 52) & 0x7FF;
+  if (exponent >= 874 && exponent <= 896) {
+    const u32 significand = static_cast<u32>(bits >> 21) | 0x80000000;
+    return (static_cast<u32>(bits >> 32) & 0x80000000) | (significand >> (905 - exponent));
+  }
+  return (static_cast<u32>(bits >> 32) & 0xC0000000) | (static_cast<u32>(bits >> 29) & 0x3FFFFFFF);
+}
+
+// ---- Estimates
+
+struct PpcFresEstimate {
+  u32 base, decrement;
+};
+inline constexpr PpcFresEstimate kPpcFresEstimateInline[32] = {
+    {8386560, 993}, {7878656, 935}, {7399936, 881}, {6948864, 832}, {6522880, 787}, {6119936, 746},
+    {5738496, 708}, {5376000, 672}, {5031936, 639}, {4704768, 609}, {4392960, 581}, {4096000, 554},
+    {3812352, 530}, {3540992, 507}, {3281920, 485}, {3033600, 465}, {2795520, 446}, {2567168, 428},
+    {2348544, 411}, {2137600, 395}, {1935360, 380}, {1740800, 366}, {1551872, 347}, {1374208, 347},
+    {1197056, 323}, {1031680, 323}, {866304, 301},  {712192, 301},  {558080, 282},  {413696, 282},
+    {269312, 264},  {134144, 262}};
+
+struct PpcFrsqrteEstimate {
+  s32 base, decrement;
+};
+inline constexpr PpcFrsqrteEstimate kPpcFrsqrteEstimateInline[32] = {
+    {27781120, -1384}, {24950784, -1267}, {22358016, -1165}, {19972096, -1077}, {17768448, -999},
+    {15724544, -930},  {13819904, -869},  {12042240, -814},  {10375168, -764},  {8810496, -720},
+    {7335936, -680},   {5945344, -643},   {4628480, -609},   {3381248, -579},   {2197504, -550},
+    {1071104, -523},   {67084288, -1956}, {63082496, -1792}, {59416576, -1648}, {56041472, -1522},
+    {52924416, -1412}, {50032640, -1316}, {47341568, -1228}, {44826624, -1150}, {42471424, -1082},
+    {40259584, -1018}, {38174720, -962},  {36204544, -910},  {34344960, -862},  {32579584, -818},
+    {30904320, -778},  {29310976, -742}};
+
+inline f64 PpcFresInline(f64 value) {
+  const u64 bits = std::bit_cast<u64>(value);
+  const u64 sign = bits & kDoubleSign;
+  const u64 exponent = (bits & kDoubleExponent) >> 52;
+  const u64 fraction = bits & kDoubleFraction;
+  u64 result;
+  if (exponent == 0x7FF) {
+    result = fraction != 0 ? bits | kDoubleQuiet : sign;
+  } else if ((bits & ~kDoubleSign) == 0) {
+    result = sign | kDoubleExponent;
+  } else if (exponent <= 0x37E) {
+    result = sign | 0x47EFFFFFE0000000;  // the largest single
+  } else if (exponent >= 0x47D) {
+    result = sign;
+  } else {
+    const PpcFresEstimate& row = kPpcFresEstimateInline[fraction >> 47];
+    const u32 step = static_cast<u32>(fraction >> 37) & 0x3FF;
+    const u64 estimate = row.base - ((row.decrement * step + 1) >> 1);
+    result = sign | ((0x7FD - exponent) << 52) | (estimate << 29);
+  }
+  return PpcFrspInline(std::bit_cast<f64>(result));
+}
