@@ -90,7 +90,9 @@ void WriteResolvedFallbackFloat64(u32 address, f64 value);
 // ---- The inline paths themselves.
 
 inline u8* HostFromBias(s64 bias, u32 address) {
-  return reinterpret_cast<u8*>(bias + static_cast<s64>(u64{address}) - 1);
+  u8* host = reinterpret_cast<u8*>(bias + static_cast<s64>(u64{address}) - 1);
+  if (host == nullptr) __builtin_unreachable();  // spares every caller a second null test
+  return host;
 }
 
 // Where to read up to 8 bytes; null: use a slow path.
