@@ -1,0 +1,21 @@
+// Fires the alarms of the game's own queue from host code that waits outside guest code.
+//
+// The queue and the records belong to the game; its own routine re-arms periodic alarms. Beside
+// alarms, each pass delivers finished network requests and the callbacks of the NAND.
+//
+// Threads: main thread.
+#pragma once
+
+#include "cpu_context.h"
+
+namespace OsHleInternal {
+// Fires up to maxCount due alarms on this context, earliest first. True when anything was done.
+// An alarm handler that comes here again gets false.
+bool ProcessAlarmQueue(CpuContext* context, s32 maxCount);
+
+// The game's clock in ticks of 60.75 MHz: the time base plus the game's own offset.
+u64 ReadSystemTime();
+}  // namespace OsHleInternal
+
+// The same on a copy of the current context, when there is one and interrupts are on.
+void OS_HLE_ProcessAlarmsDeferred(s32 maxCount);

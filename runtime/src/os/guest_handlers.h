@@ -1,0 +1,45 @@
+// Runs the game's interrupt handlers, and knows when one is running.
+//
+// Interrupts never arrive asynchronously: host threads only leave a mark in a register model, and
+// the main thread calls the game's handler at its next poll. While a handler runs, the game must not
+// switch threads, because the host call chain below the handler would be left behind.
+#pragma once
+
+#include "cpu_context.h"
+
+inline constexpr u32 kMsrExternalInterrupts = 0x8000;
+
+inline constexpr u32 kCurrentOsContextWord = 0x800000D4;  // the OSContext in use
+inline constexpr u32 kRunningThreadWord = 0x800000E4;     // a thread's OSContext lies at its start
+inline constexpr u32 kFallbackOsContext = 0x8060B830;
+inline constexpr u32 kOsInterruptMaskWord = 0x800000C4;   // bit 0x80000000 >> n masks interrupt n
+
+// True when the 712 bytes of an OSContext lie in mapped guest memory.
+bool IsValidOsContext(u32 address);
+
+// The guest address of interrupt n's handler in the game's own table; 0 when there is none.
+u32 GuestInterruptHandler(u32 interrupt);
+
+// Calls a handler on a private copy of `interrupted`, with interrupts off, r3 = interrupt and
+// r4 = osContext. Returns the copy as the handler left it. Exceptions pass through.
+CpuContext RunGuestInterruptHandler(const CpuContext& interrupted, u32 handler, u32 interrupt,
+                                    u32 osContext);
+
+// How many handlers this thread has run; the idle service sleeps only when nothing happened.
+u32 GuestHandlerRunCount();
+
+// Counts host code that runs guest callbacks outside of interrupts.
+void OS_HLE_BeginDeferredGuestCallbacks();
+// Throws std::logic_error when there was no matching begin.
+void OS_HLE_EndDeferredGuestCallbacks();
+// The depth now; 0 when the game may switch threads as far as callbacks are concerned.
+s32 DeferredGuestCallbackDepth();
+
+// The pair above as an object, for callbacks that may throw.
+class DeferredGuestCallbacks {
+ public:
+  DeferredGuestCallbacks() { OS_HLE_BeginDeferredGuestCallbacks(); }
+  ~DeferredGuestCallbacks() { OS_HLE_EndDeferredGuestCallbacks(); }
+  DeferredGuestCallbacks(const DeferredGuestCallbacks&) = delete;
+  DeferredGuestCallbacks& operator=(const DeferredGuestCallbacks&) = delete;
+};

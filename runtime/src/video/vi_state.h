@@ -1,0 +1,58 @@
+// The state that the retrace clock and frame presentation share.
+#pragma once
+
+#include <mutex>
+#include <unordered_map>
+
+#include "platform/types.h"
+
+namespace KelvaneXfbReady {
+
+// Which of the game's frame buffers hold a finished picture that was not shown yet. Every copy into
+// a buffer gets a new generation, so a picture that arrives while its predecessor is being shown
+// stays ready.
+class Tracker {
+ public:
+  void Announce(u32 frameBuffer, u64 generation) { ready_[frameBuffer] = generation; }
+  u64 Generation(u32 frameBuffer) const {  // 0: not ready
+    const auto found = ready_.find(frameBuffer);
+    return found == ready_.end() ? 0 : found->second;
+  }
+  void Presented(u32 frameBuffer, u64 generation) {
+    const auto found = ready_.find(frameBuffer);
+    if (found != ready_.end() && found->second == generation) ready_.erase(found);
+  }
+
+ private:
+  std::unordered_map<u32, u64> ready_;
+};
+
+}  // namespace KelvaneXfbReady
+
+struct ViState {
+  // The clock's own.
+  bool started = false;
+  u32 retraceCount = 0;
+  u8 field = 0;
+  s64 lastRetrace = 0;  // steady nanoseconds
+  s64 retracePeriodUs = 16'666;
+
+  // Frame buffers by guest address, 0 = none.
+  u32 nextFrameBuffer = 0;     // shown from the next retrace on
+  u32 currentFrameBuffer = 0;  // latched at the last one
+
+  // Presentation's.
+  KelvaneXfbReady::Tracker xfbReady;
+  u64 readyGeneration = 0;  // the last one handed out
+  bool xfbReadyPending = false;
+  u32 readyXfb = 0;
+  u32 selectedXfb = 0;
+  u64 selectedXfbGeneration = 0;
+
+  s64 NextDue() const { return lastRetrace + retracePeriodUs * 1000; }
+};
+
+// Copies are announced from the threads that decode graphics commands. Never held while guest code
+// runs, while sleeping, or while a lock of the graphics consumer is taken.
+extern std::mutex g_viMutex;
+extern ViState g_vi;  // under g_viMutex
