@@ -1,0 +1,119 @@
+#include "platform/atomic_file.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <optional>
+
+#include "platform/standard_streams.h"
+
+namespace platform {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::error_code LastError() { return {errno, std::generic_category()}; }
+
+// The file behind a chain of symbolic links; the last name of the chain when it is missing.
+fs::path LinkTarget(fs::path path) {
+  constexpr int kMaxLinks = 40;  // as the system's own limit
+  std::error_code error;
+  for (int i = 0; i < kMaxLinks && fs::is_symlink(fs::symlink_status(path, error)); ++i) {
+    const fs::path target = fs::read_symlink(path, error);
+    if (error) break;
+    path = path.parent_path() / target;  // an absolute target replaces the folder
+  }
+  return path;
+}
+
+fs::path FolderOf(const fs::path& path) {
+  return path.has_parent_path() ? path.parent_path() : fs::path(".");
+}
+
+// Without this the new name may be lost though the contents are on the disc.
+void FlushFolder(const fs::path& folder) {
+  int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (descriptor == -1) return;
+  fsync(descriptor);
+  CloseDescriptor(descriptor);
+}
+
+// A finished file under a name of its own, deleted unless it was moved away.
+class TemporaryFile {
+ public:
+  ~TemporaryFile() {
+    if (!path_.empty()) unlink(path_.c_str());
+  }
+
+  std::error_code Write(const fs::path& finalPath, std::string_view contents,
+                        std::optional<mode_t> mode) {
+    static std::atomic<unsigned> s_sequence{0};
+    int descriptor = -1;
+    do {
+      const std::string name = "." + finalPath.filename().string() + "." +
+                               std::to_string(getpid()) + "-" + std::to_string(s_sequence++);
+      path_ = FolderOf(finalPath) / name;
+      descriptor = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    } while (descriptor == -1 && errno == EEXIST);
+    if (descriptor == -1) {
+      const std::error_code error = LastError();
+      path_.clear();
+      return error;
+    }
+    std::error_code error;
+    if (mode && fchmod(descriptor, *mode) != 0) error = LastError();
+    if (!error && !WriteDescriptor(descriptor, contents.data(), contents.size())) {
+      error = LastError();
+    }
+    if (!error && fsync(descriptor) != 0) error = LastError();
+    if (close(descriptor) != 0 && !error) error = LastError();
+    return error;
+  }
+
+  const fs::path& Path() const { return path_; }
+  void MovedAway() { path_.clear(); }
+
+ private:
+  fs::path path_;
+};
+
+}  // namespace
+
+std::error_code ReplaceFile(const fs::path& path, std::string_view contents) {
+  const fs::path target = LinkTarget(path);
+  struct stat existing {};
+  std::optional<mode_t> mode;
+  if (stat(target.c_str(), &existing) == 0) mode = existing.st_mode & 07777;
+
+  TemporaryFile temporary;
+  if (const std::error_code error = temporary.Write(target, contents, mode)) return error;
+  if (rename(temporary.Path().c_str(), target.c_str()) != 0) return LastError();
+  temporary.MovedAway();
+  FlushFolder(FolderOf(target));
+  return {};
+}
+
+std::error_code CreateFileExclusively(const fs::path& path, std::string_view contents) {
+  TemporaryFile temporary;
+  if (const std::error_code error = temporary.Write(path, contents, std::nullopt)) return error;
+  if (const std::error_code error = MoveWithoutReplacing(temporary.Path(), path)) return error;
+  temporary.MovedAway();
+  return {};
+}
+
+std::error_code MoveWithoutReplacing(const fs::path& from, const fs::path& to) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
+    if (errno != EINVAL && errno != ENOSYS) return LastError();
+    // This file system can't do it in one step; a hard link doesn't replace either.
+    if (link(from.c_str(), to.c_str()) != 0) return LastError();
+    unlink(from.c_str());
+  }
+  FlushFolder(FolderOf(to));
+  return {};
+}
+
+}  // namespace platform

@@ -1,0 +1,88 @@
+#include "platform/host_stack.h"
+
+#include <backtrace.h>
+#include <cxxabi.h>
+#include <dlfcn.h>
+#include <execinfo.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace platform {
+namespace {
+
+void IgnoreError(void*, const char*, int) {}
+
+// Reads the program's debug information on first use and keeps it for the life of the process.
+backtrace_state* DebugInformation() {
+  static backtrace_state* const state = backtrace_create_state(nullptr, 1, IgnoreError, nullptr);
+  return state;
+}
+
+std::string Demangle(const char* name) {
+  int status = 0;
+  char* text = abi::__cxa_demangle(name, nullptr, nullptr, &status);
+  if (status != 0 || !text) return name;
+  std::string result = text;
+  std::free(text);
+  return result;
+}
+
+void AddSymbol(void* frame, uintptr_t address, const char* name, uintptr_t start, uintptr_t) {
+  if (!name) return;
+  auto& out = *static_cast<HostFrame*>(frame);
+  out.symbol = Demangle(name);
+  out.symbolOffset = address - start;
+}
+
+int AddLine(void* frame, uintptr_t, const char* file, int line, const char*) {
+  if (!file) return 0;
+  auto& out = *static_cast<HostFrame*>(frame);
+  out.file = file;
+  out.line = line;
+  return 1;  // the innermost inlined call is the place itself
+}
+
+HostFrame Describe(void* address) {
+  HostFrame frame;
+  frame.address = reinterpret_cast<u64>(address);
+  Dl_info module{};
+  if (dladdr(address, &module) != 0 && module.dli_fname) {
+    frame.module = module.dli_fname;
+    frame.moduleOffset = frame.address - reinterpret_cast<u64>(module.dli_fbase);
+    if (module.dli_sname) {
+      frame.symbol = Demangle(module.dli_sname);
+      frame.symbolOffset = frame.address - reinterpret_cast<u64>(module.dli_saddr);
+    }
+  }
+  if (backtrace_state* state = DebugInformation()) {
+    // A return address may already belong to the next line or function.
+    const uintptr_t call = frame.address - 1;
+    if (frame.symbol.empty()) {
+      backtrace_syminfo(state, call, AddSymbol, IgnoreError, &frame);
+      if (!frame.symbol.empty()) ++frame.symbolOffset;
+    }
+    backtrace_pcinfo(state, call, AddLine, IgnoreError, &frame);
+  }
+  return frame;
+}
+
+}  // namespace
+
+[[gnu::noinline]] std::vector<HostFrame> CaptureHostStack(int maxFrames, int skip) noexcept try {
+  const int dropped = skip + 1;
+  std::vector<void*> addresses(static_cast<size_t>(maxFrames + dropped));
+  const int count = backtrace(addresses.data(), static_cast<int>(addresses.size()));
+  std::vector<HostFrame> frames;
+  for (int i = dropped; i < count; ++i) frames.push_back(Describe(addresses[i]));
+  return frames;
+} catch (...) {
+  return {};
+}
+
+void PrepareHostStackCapture() {
+  void* address = nullptr;
+  backtrace(&address, 1);  // loads the unwinder
+}
+
+}  // namespace platform
