@@ -1,0 +1,116 @@
+#include "ochre/texture/decode_pool.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <exception>
+#include <memory>
+#include <string_view>
+
+#include "platform/thread.h"
+
+namespace ochre::gfx {
+namespace {
+
+bool ParallelDecodeWanted() {
+  const char* value = std::getenv("OXBARROW_OCHRE_PARALLEL_TEXTURE_DECODE");
+  return value == nullptr || std::string_view(value) != "0";
+}
+
+// Owned by the caller and every queued helper: a helper may wake only after the run has ended.
+struct Run {
+  Run(u32 pieceCount, u32 rowCount, const RowWork& rowWork)
+      : remaining(pieceCount), pieces(pieceCount), count(rowCount), work(&rowWork) {}
+
+  std::atomic<u32> next{0};
+  std::atomic<u32> remaining;
+  const u32 pieces;
+  const u32 count;
+  const RowWork* const work;  // the caller's; gone once `remaining` is 0
+  std::mutex mutex;
+  std::condition_variable done;
+  std::exception_ptr failure;  // under mutex
+
+  void ClaimPieces() {
+    for (u32 piece = next++; piece < pieces; piece = next++) {
+      try {
+        (*work)(static_cast<u32>(u64{piece} * count / pieces),
+                static_cast<u32>((u64{piece} + 1) * count / pieces));
+      } catch (...) {
+        const std::lock_guard lock(mutex);
+        if (!failure) failure = std::current_exception();
+      }
+      if (--remaining == 0) {
+        const std::lock_guard lock(mutex);
+        done.notify_one();
+      }
+    }
+  }
+};
+
+}  // namespace
+
+std::atomic<bool> g_parallelTextureDecode{ParallelDecodeWanted()};
+thread_local bool t_serialDecode = false;
+
+u32 DecodePool::WorkerCountFor(u32 hardwareThreads) {
+  return std::min(std::max(hardwareThreads, 2u) / 2, 6u);
+}
+
+DecodePool& DecodePool::instance() {
+  static DecodePool pool(WorkerCountFor(std::thread::hardware_concurrency()));
+  return pool;
+}
+
+DecodePool::DecodePool(u32 workerCount) {
+  for (u32 i = 0; i < workerCount; ++i) workers_.emplace_back([this] { Work(); });
+}
+
+DecodePool::~DecodePool() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  wake_.notify_all();
+  for (std::thread& worker : workers_) worker.join();
+}
+
+void DecodePool::Work() {
+  platform::NameCurrentThread("Texture decode");
+  std::unique_lock lock(mutex_);
+  for (;;) {
+    wake_.wait(lock, [this] { return stop_ || !jobs_.empty(); });
+    if (jobs_.empty()) return;
+    const std::function<void()> job = std::move(jobs_.front());
+    jobs_.pop_front();
+    lock.unlock();
+    job();
+    lock.lock();
+  }
+}
+
+void DecodePool::run(u32 count, const RowWork& work) {
+  if (count == 0) return;
+  const u32 pieces = std::min(static_cast<u32>(workers_.size()) + 1, count);
+  const auto state = std::make_shared<Run>(pieces, count, work);
+  if (pieces > 1) {
+    {
+      const std::lock_guard lock(mutex_);
+      for (u32 i = 1; i < pieces; ++i) jobs_.emplace_back([state] { state->ClaimPieces(); });
+    }
+    wake_.notify_all();
+  }
+  state->ClaimPieces();
+  std::unique_lock lock(state->mutex);
+  state->done.wait(lock, [&] { return state->remaining == 0; });
+  if (state->failure) std::rethrow_exception(state->failure);
+}
+
+void parallel_for_rows(u32 rows, u64 texels, const RowWork& work) {
+  if (rows >= 2 && texels >= kMinParallelTexels && !t_serialDecode && g_parallelTextureDecode) {
+    DecodePool::instance().run(rows, work);
+  } else {
+    work(0, rows);
+  }
+}
+
+}  // namespace ochre::gfx

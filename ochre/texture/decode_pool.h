@@ -1,0 +1,54 @@
+// A few threads that help the caller with one large image operation at a time.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "platform/types.h"
+
+namespace ochre::gfx {
+
+// Smaller operations cost less than handing them over.
+inline constexpr u64 kMinParallelTexels = 16384;
+
+// Whether decoding may use other threads at all; the player can switch it while frames run.
+extern std::atomic<bool> g_parallelTextureDecode;
+// Keeps the calling thread from using them.
+extern thread_local bool t_serialDecode;
+
+// Work on the rows [first, end).
+using RowWork = std::function<void(u32 first, u32 end)>;
+
+class DecodePool {
+ public:
+  static DecodePool& instance();
+  explicit DecodePool(u32 workerCount);
+  ~DecodePool();
+
+  // Leaves most of the machine to the game and to rendering.
+  static u32 WorkerCountFor(u32 hardwareThreads);
+
+  // Splits rows 0 to count - 1 into even pieces and returns when all are done. The caller works too,
+  // so it ends even while every worker is busy elsewhere. The first exception of a piece is thrown
+  // here. Any thread.
+  void run(u32 count, const RowWork& work);
+
+ private:
+  void Work();
+
+  std::mutex mutex_;
+  std::condition_variable wake_;
+  std::deque<std::function<void()>> jobs_;  // under mutex_
+  bool stop_ = false;                       // under mutex_
+  std::vector<std::thread> workers_;
+};
+
+// Splits the rows when `texels` makes it worth while, else does them all on the calling thread.
+void parallel_for_rows(u32 rows, u64 texels, const RowWork& work);
+
+}  // namespace ochre::gfx
