@@ -101,17 +101,6 @@ inline f64 PpcFctiwzInline(f64 value) { return PpcSaturateToInteger(std::trunc(v
 // frC where frA >= 0 (-0 too, NaN not), else frB.
 inline f64 PpcFselInline(f64 a, f64 c, f64 b) { return a >= 0.0 ? c : b; }
 
-// The word that stfs stores: selected bits, no rounding. Small values become denormal singles.
-inline u32 PpcSingleStoreBits(f64 value) {
-  const u64 bits = std::bit_cast<u64>(value);
-  const u32 exponent = static_cast<u32>(bits >> 52) & 0x7FF;
-  if (exponent >= 874 && exponent <= 896) {
-    const u32 significand = static_cast<u32>(bits >> 21) | 0x80000000;
-    return (static_cast<u32>(bits >> 32) & 0x80000000) | (significand >> (905 - exponent));
-  }
-  return (static_cast<u32>(bits >> 32) & 0xC0000000) | (static_cast<u32>(bits >> 29) & 0x3FFFFFFF);
-}
-
 // ---- Estimates
 
 struct PpcFresEstimate {
