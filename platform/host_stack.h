@@ -23,6 +23,9 @@ struct HostFrame {
 // an empty result means that nothing could be captured.
 std::vector<HostFrame> CaptureHostStack(int maxFrames = 64, int skip = 0) noexcept;
 
+// What the program knows about one code address.
+HostFrame DescribeHostAddress(u64 address);
+
 // Loads what capturing needs, so that a later capture inside a fault loads no library.
 void PrepareHostStackCapture();
 

@@ -28,6 +28,11 @@ bool ReplaceDescriptor(int source, int target);
 // Closes and sets to -1; a descriptor that is -1 already is left alone.
 void CloseDescriptor(int& descriptor);
 
+// Waits until the descriptor has something to read or has ended: true. False once the other end of
+// the pipe `stop` is closed and nothing is left to read. A reader that only waits for the end of
+// its input would wait for every child process that inherited the output.
+bool WaitForInput(int descriptor, int stop);
+
 // At most `size` bytes; 0 at the end, -1 on an error. Repeats what a signal interrupted.
 s64 ReadDescriptor(int descriptor, void* bytes, u64 size);
 // Writes everything. False when the receiver is gone.

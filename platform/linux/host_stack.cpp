@@ -43,11 +43,13 @@ int AddLine(void* frame, uintptr_t, const char* file, int line, const char*) {
   return 1;  // the innermost inlined call is the place itself
 }
 
-HostFrame Describe(void* address) {
+}  // namespace
+
+HostFrame DescribeHostAddress(u64 address) {
   HostFrame frame;
-  frame.address = reinterpret_cast<u64>(address);
+  frame.address = address;
   Dl_info module{};
-  if (dladdr(address, &module) != 0 && module.dli_fname) {
+  if (dladdr(reinterpret_cast<void*>(address), &module) != 0 && module.dli_fname) {
     frame.module = module.dli_fname;
     frame.moduleOffset = frame.address - reinterpret_cast<u64>(module.dli_fbase);
     if (module.dli_sname) {
@@ -67,14 +69,14 @@ HostFrame Describe(void* address) {
   return frame;
 }
 
-}  // namespace
-
 [[gnu::noinline]] std::vector<HostFrame> CaptureHostStack(int maxFrames, int skip) noexcept try {
   const int dropped = skip + 1;
   std::vector<void*> addresses(static_cast<size_t>(maxFrames + dropped));
   const int count = backtrace(addresses.data(), static_cast<int>(addresses.size()));
   std::vector<HostFrame> frames;
-  for (int i = dropped; i < count; ++i) frames.push_back(Describe(addresses[i]));
+  for (int i = dropped; i < count; ++i) {
+    frames.push_back(DescribeHostAddress(reinterpret_cast<u64>(addresses[i])));
+  };
   return frames;
 } catch (...) {
   return {};

@@ -1,6 +1,7 @@
 #include "platform/standard_streams.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -36,6 +37,14 @@ bool ReplaceDescriptor(int source, int target) {
 void CloseDescriptor(int& descriptor) {
   if (descriptor != -1) close(descriptor);
   descriptor = -1;
+}
+
+bool WaitForInput(int descriptor, int stop) {
+  for (;;) {
+    pollfd waiting[] = {{descriptor, POLLIN, 0}, {stop, POLLIN, 0}};
+    if (poll(waiting, 2, -1) == -1 && errno == EINTR) continue;
+    return waiting[0].revents != 0;
+  }
 }
 
 s64 ReadDescriptor(int descriptor, void* bytes, u64 size) {

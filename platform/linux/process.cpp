@@ -1,0 +1,31 @@
+#include "platform/process.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+
+namespace platform {
+namespace {
+
+std::atomic<int> g_deadlineCode{0};
+
+void HandleDeadline(int) { _exit(g_deadlineCode.load()); }
+
+}  // namespace
+
+int ProcessId() { return getpid(); }
+
+void EndProcessAfter(unsigned seconds, int code) noexcept {
+  g_deadlineCode.store(code);
+  struct sigaction action {};
+  action.sa_handler = HandleDeadline;
+  action.sa_flags = SA_ONSTACK;
+  sigemptyset(&action.sa_mask);
+  sigaction(SIGALRM, &action, nullptr);
+  alarm(seconds);
+}
+
+void EndProcessImmediately(int code) noexcept { _exit(code); }
+
+}  // namespace platform

@@ -1,0 +1,15 @@
+// The running process: its number, and ending it without its usual farewell.
+#pragma once
+
+namespace platform {
+
+int ProcessId();
+
+// Ends the process with this code when it still lives after so many seconds. A new call replaces
+// the one before; 0 seconds takes it back. For code that must not hang, whatever it runs into.
+void EndProcessAfter(unsigned seconds, int code) noexcept;
+
+// No destructors, no at-exit handlers, no flushing of streams.
+[[noreturn]] void EndProcessImmediately(int code) noexcept;
+
+}  // namespace platform
