@@ -3,7 +3,21 @@
 
 #include <functional>
 
-#include "ochre/pipeline/texture_bind.h"
+#include "gx/gx_objects.h"
+#include "ochre/texture/texture_ref.h"
+
+namespace ochre::gfx {
+
+// A texture as a draw samples it.
+struct TextureBind {
+  TexturePtr texture;   // null: this map has none
+  GXTexObj_ texObj{};   // where it came from; its mode words decide how it is sampled
+
+  // The sampler that the game's modes, the texture's mip levels and the player's anisotropy ask for.
+  wgpu::SamplerDescriptor get_descriptor() const;
+};
+
+}  // namespace ochre::gfx
 
 namespace ochre::gx {
 

@@ -1,0 +1,18 @@
+#include "ochre/state/gx_state.h"
+
+namespace ochre::gx {
+
+GXState g_gxState;
+
+u32 next_gx_state_epoch() {
+  static u32 epoch = 0;
+  return ++epoch;
+}
+
+GXState::GXState() : stateEpoch(next_gx_state_epoch()) {
+  for (u32 i = 0; i < kMaxTexGens; ++i) tcgs[i].src = GX_TG_TEX0 + i;
+  bpRegs[0x00] = 0xFF000000;
+  bpRegs[0xFE] = 0x00FFFFFF;
+}
+
+}  // namespace ochre::gx
