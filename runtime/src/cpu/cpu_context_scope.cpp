@@ -1,0 +1,47 @@
+#include "cpu_context_scope.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "cpu/processor_check.h"
+#include "diagnostics/fatal_report.h"
+#include "embedded_image.h"
+
+constinit thread_local CpuContext* g_currentCpuContext = nullptr;
+constinit thread_local u8 g_vrkHostNiActive = 0;
+constinit thread_local f64 g_vrkNiFlushThreshold = 0.0;
+constinit CpuContext g_persistentCpu{};
+
+// Nothing calls the processor check: it runs by itself before all other initialisers. This
+// reference brings it into every program that has a guest processor.
+[[gnu::used]] static void (*const s_processorCheck)() = VrkHostCpuBaselineInit;
+
+void InitializePersistentCpuContext() {
+  if (g_persistentCpu.gpr[2] == 0) g_persistentCpu.gpr[2] = GuestSmallData::kSda2Base;
+  if (g_persistentCpu.gpr[13] == 0) g_persistentCpu.gpr[13] = GuestSmallData::kSda1Base;
+}
+
+CpuContext* CurrentCpuContext() {
+  CpuContext* context = g_currentCpuContext;
+  if (!context) [[unlikely]] {
+    std::fputs(
+        "[runtime] CRITICAL: CurrentCpuContext is NULL. "
+        "Did you forget to create a CpuContextScope?\n",
+        stderr);
+    ShowRuntimeFatalPopup(
+        "Runtime context failure",
+        "The game stopped because a translated function tried to run without a CPU context.");
+    std::abort();
+  }
+  if (context->gpr[1] == 0) [[unlikely]] {
+    std::fputs(
+        "[runtime] CRITICAL: Guest Stack Pointer (r1) is NULL (0x00000000). "
+        "The emulated program has crashed.\n",
+        stderr);
+    ShowRuntimeFatalPopup("Guest execution failure",
+                          "The game stopped because the guest stack pointer became null while "
+                          "translated code was running.");
+    std::abort();
+  }
+  return context;
+}

@@ -1,0 +1,40 @@
+#include "cpu/time_base.h"
+
+#include <chrono>
+
+#include "ppc_helpers.h"
+
+namespace {
+
+using MonotonicClock = std::chrono::steady_clock;
+
+u64 TimeBaseOriginNow() {
+  const std::time_t now = std::time(nullptr);
+  const std::tm* local = std::localtime(&now);
+  return local ? LocalSecondsSince2000(*local) * kTimeBaseTicksPerSecond : 0;
+}
+
+// Fixed before the program starts and never adjusted: the guest's clock only runs forward.
+const MonotonicClock::time_point g_timeBaseStart = MonotonicClock::now();
+const u64 g_timeBaseOrigin = TimeBaseOriginNow();
+
+u64 TimeBaseNow() {
+  const auto elapsed = std::chrono::duration_cast<std::chrono::nanoseconds>(MonotonicClock::now() -
+                                                                            g_timeBaseStart);
+  return g_timeBaseOrigin + TimeBaseTicks(static_cast<u64>(elapsed.count()));
+}
+
+}  // namespace
+
+u64 LocalSecondsSince2000(const std::tm& local) {
+  using namespace std::chrono;
+  const sys_days date = year(local.tm_year + 1900) / month(static_cast<unsigned>(local.tm_mon + 1)) /
+                        day(static_cast<unsigned>(local.tm_mday));
+  const s64 days = (date - sys_days(year(2000) / January / 1)).count();
+  const s64 seconds =
+      days * 86400 + local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec;
+  return seconds < 0 ? 0 : static_cast<u64>(seconds);
+}
+
+u32 PPC_Mftb() { return static_cast<u32>(TimeBaseNow()); }
+u32 PPC_Mftbu() { return static_cast<u32>(TimeBaseNow() >> 32); }
