@@ -189,7 +189,7 @@ bool arb_mip_check(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data) {
     std::swap(current, previous);
     if (current.size() < texels * 4) current = ByteBuffer(texels * 4);
     std::atomic<u64> total{0};
-    parallel_for_rows(stored.height, texels, [&](u32 first, u32 last) {
+    parallel_for_rows(stored.height, texels / kDecodedTexelsPerWork, [&](u32 first, u32 last) {
       u64 sum = 0;
       for (u32 y = first; y < last; ++y) {
         sum += HalveAndCompareRow(reference, stored, current.data(), y);

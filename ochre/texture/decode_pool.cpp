@@ -105,8 +105,8 @@ void DecodePool::run(u32 count, const RowWork& work) {
   if (state->failure) std::rethrow_exception(state->failure);
 }
 
-void parallel_for_rows(u32 rows, u64 texels, const RowWork& work) {
-  if (rows >= 2 && texels >= kMinParallelTexels && !t_serialDecode && g_parallelTextureDecode) {
+void parallel_for_rows(u32 rows, u64 workSize, const RowWork& work) {
+  if (rows >= 2 && workSize >= kMinParallelWork && !t_serialDecode && g_parallelTextureDecode) {
     DecodePool::instance().run(rows, work);
   } else {
     work(0, rows);

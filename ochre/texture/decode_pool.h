@@ -13,8 +13,11 @@
 
 namespace ochre::gfx {
 
-// Smaller operations cost less than handing them over.
-inline constexpr u64 kMinParallelTexels = 16384;
+// Smaller operations cost less than handing them over. Counts texels of an ordinary image filter.
+inline constexpr u64 kMinParallelWork = 16384;
+// How many texels the vector loops of decoding do in the time that a filter takes for one. Measured:
+// 128x128 texels decode in 1 to 8 microseconds, and handing them over took 25 to 250.
+inline constexpr u64 kDecodedTexelsPerWork = 32;
 
 // Whether decoding may use other threads at all; the player can switch it while frames run.
 extern std::atomic<bool> g_parallelTextureDecode;
@@ -48,7 +51,7 @@ class DecodePool {
   std::vector<std::thread> workers_;
 };
 
-// Splits the rows when `texels` makes it worth while, else does them all on the calling thread.
-void parallel_for_rows(u32 rows, u64 texels, const RowWork& work);
+// Splits the rows when `workSize` makes it worth while, else does them all on the calling thread.
+void parallel_for_rows(u32 rows, u64 workSize, const RowWork& work);
 
 }  // namespace ochre::gfx

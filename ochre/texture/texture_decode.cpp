@@ -18,7 +18,7 @@ namespace {
 
 constexpr Module Log{"ochre::gfx"};
 
-// Marks the parallel half of a verification, so that it is not verified again.
+// Marks the parallel half of a verification: it splits small textures too.
 thread_local bool t_verifyParallelOnly = false;
 
 // One level, one row of tiles after the other.
@@ -60,7 +60,8 @@ ByteBuffer DecodeTiled(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data) {
   for (u32 level = 0; level < mipCount; ++level) {
     const u32 w = mip_size(width, level), h = mip_size(height, level);
     const u32 tileRows = (h + Decoder::kTileHeight - 1) / Decoder::kTileHeight;
-    parallel_for_rows(tileRows, u64{w} * h, [=](u32 first, u32 end) {
+    const u64 work = u64{w} * h / (t_verifyParallelOnly ? 1 : kDecodedTexelsPerWork);
+    parallel_for_rows(tileRows, work, [=](u32 first, u32 end) {
       DecodeTileRows<Decoder>(source, out, w, h, first, end);
     });
     source += level_bytes({Decoder::kTileWidth, Decoder::kTileHeight, Decoder::kTileBytes}, w, h);
@@ -133,8 +134,8 @@ void VerifyDecoding(const TextureFormat& format, u32 width, u32 height, u32 mipC
                     ArrayRef<u8> data) {
   static const bool wanted = std::getenv("OXBARROW_OCHRE_TEXTURE_DECODE_VERIFY") != nullptr;
   static std::atomic<u32> checked{0}, mismatched{0};
-  if (!wanted || t_serialDecode || t_verifyParallelOnly || !g_parallelTextureDecode ||
-      u64{width} * height < kMinParallelTexels) {
+  if (!wanted || t_serialDecode || !g_parallelTextureDecode ||
+      u64{width} * height < kMinParallelWork) {
     return;
   }
   const std::vector<u8> copy(data.begin(), data.end());

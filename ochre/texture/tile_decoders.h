@@ -2,8 +2,8 @@
 // RGBA8 texels, or 16-bit palette indices.
 //
 // The console stores textures as tiles, texels in row order, two-byte values big-endian. Every
-// decoder handles the whole tile in registers and stores whole texel rows; measured against a loop
-// over texels that is 10 to 20 times the speed. Edge tiles are cut by the caller.
+// decoder handles the whole tile in registers and stores whole texel rows. Edge tiles are cut by the
+// caller.
 #pragma once
 
 #include <immintrin.h>
@@ -39,21 +39,17 @@ inline __m256i LoadBig16(const u8* source) {
   return _mm256_shuffle_epi8(Load32(source), swap);
 }
 
-// Fields widened to eight bits by repeating their top bits.
-inline __m256i Widen5(__m256i v) {
-  return _mm256_or_si256(_mm256_slli_epi16(v, 3), _mm256_srli_epi16(v, 2));
+// Takes a field out of sixteen values and widens it to eight bits by repeating its top bits, which
+// is one multiplication: 5 bits n become floor(n * 33 / 4), 6 bits floor(n * 65 / 16), 3 bits
+// floor(n * 73 / 2), 4 bits n * 17. `factor` also undoes the field's position, times 65,536.
+inline __m256i WidenField(__m256i v, u16 mask, u16 factor) {
+  return _mm256_mulhi_epu16(_mm256_and_si256(v, _mm256_set1_epi16(static_cast<s16>(mask))),
+                            _mm256_set1_epi16(static_cast<s16>(factor)));
 }
-inline __m256i Widen6(__m256i v) {
-  return _mm256_or_si256(_mm256_slli_epi16(v, 2), _mm256_srli_epi16(v, 4));
-}
-inline __m256i Widen4(__m256i v) { return _mm256_or_si256(_mm256_slli_epi16(v, 4), v); }
-inline __m256i Widen3(__m256i v) {
-  return _mm256_or_si256(_mm256_or_si256(_mm256_slli_epi16(v, 5), _mm256_slli_epi16(v, 2)),
-                         _mm256_srli_epi16(v, 1));
-}
-template <int Shift>
-inline __m256i Field(__m256i v, s16 mask) {
-  return _mm256_and_si256(_mm256_srli_epi16(v, Shift), _mm256_set1_epi16(mask));
+// The same for fields so low that the result stands in the low half of the product.
+inline __m256i WidenLowField(__m256i v, u16 mask, u16 factor) {
+  return _mm256_mullo_epi16(_mm256_and_si256(v, _mm256_set1_epi16(static_cast<s16>(mask))),
+                            _mm256_set1_epi16(static_cast<s16>(factor)));
 }
 
 // The two halves of sixteen texels: R and G in one vector of 16-bit pairs, B and A in the other.
@@ -61,24 +57,30 @@ struct Texels16 {
   __m256i redGreen;
   __m256i blueAlpha;
 };
-inline Texels16 Join(__m256i r, __m256i g, __m256i b, __m256i a) {
-  return {_mm256_or_si256(r, _mm256_slli_epi16(g, 8)), _mm256_or_si256(b, _mm256_slli_epi16(a, 8))};
-}
 
 inline Texels16 FromRGB565(__m256i v) {
-  return Join(Widen5(Field<11>(v, 31)), Widen6(Field<5>(v, 63)), Widen5(Field<0>(v, 31)),
-              _mm256_set1_epi16(255));
+  const __m256i red = WidenField(v, 0xF800, 264);
+  const __m256i green = WidenField(v, 0x07E0, 8320);
+  const __m256i blue = _mm256_srli_epi16(WidenLowField(v, 0x001F, 33), 2);
+  return {_mm256_or_si256(red, _mm256_slli_epi16(green, 8)),
+          _mm256_or_si256(blue, _mm256_set1_epi16(static_cast<s16>(0xFF00)))};
 }
 
 // Bit 15 chooses between opaque 5-bit colours and 4-bit colours with a 3-bit alpha.
 inline Texels16 FromRGB5A3(__m256i v) {
-  const Texels16 opaque = Join(Widen5(Field<10>(v, 31)), Widen5(Field<5>(v, 31)),
-                               Widen5(Field<0>(v, 31)), _mm256_set1_epi16(255));
-  const Texels16 clear = Join(Widen4(Field<8>(v, 15)), Widen4(Field<4>(v, 15)),
-                              Widen4(Field<0>(v, 15)), Widen3(Field<12>(v, 7)));
+  const __m256i red5 = WidenField(v, 0x7C00, 528);
+  const __m256i green5 = WidenField(v, 0x03E0, 16896);
+  const __m256i blue5 = _mm256_srli_epi16(WidenLowField(v, 0x001F, 33), 2);
+  const __m256i red4 = WidenField(v, 0x0F00, 4352);
+  const __m256i highGreen4 = WidenLowField(v, 0x00F0, 272);  // already in the upper byte
+  const __m256i blue4 = WidenLowField(v, 0x000F, 17);
+  const __m256i alpha3 = WidenField(v, 0x7000, 584);
   const __m256i isOpaque = _mm256_srai_epi16(v, 15);
-  return {_mm256_blendv_epi8(clear.redGreen, opaque.redGreen, isOpaque),
-          _mm256_blendv_epi8(clear.blueAlpha, opaque.blueAlpha, isOpaque)};
+  return {_mm256_blendv_epi8(_mm256_or_si256(red4, highGreen4),
+                             _mm256_or_si256(red5, _mm256_slli_epi16(green5, 8)), isOpaque),
+          _mm256_blendv_epi8(_mm256_or_si256(blue4, _mm256_slli_epi16(alpha3, 8)),
+                             _mm256_or_si256(blue5, _mm256_set1_epi16(static_cast<s16>(0xFF00))),
+                             isOpaque)};
 }
 
 // Stores a 4x4 tile.
