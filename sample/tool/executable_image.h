@@ -1,0 +1,11 @@
+// The sample game's executable as the console's loader would place it: sections with their guest
+// addresses. Its code sections hold no real code, since every function is translated.
+#pragma once
+
+#include <filesystem>
+#include <span>
+
+#include "tool/function_list.h"
+
+// Gives every text its guest address, then writes the sections and the texts' addresses.
+void WriteExecutableImage(FunctionList& list, std::span<const u8> assets, const std::filesystem::path& folder);
