@@ -1,0 +1,157 @@
+// Creating and loading Config.toml, and the values in it.
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <iterator>
+
+#include "config/config_document.h"
+#include "config/default_config.h"
+#include "platform/atomic_file.h"
+#include "runtime_config.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void LogBool(const char* name, const std::optional<bool>& value) {
+  if (value) std::cout << ' ' << name << '=' << (*value ? "true" : "false");
+}
+
+template <typename Value>
+void LogValue(const char* name, const std::optional<Value>& value) {
+  if (value) std::cout << ' ' << name << '=' << *value;
+}
+
+void LogSettings(const RuntimeUserConfig& config) {
+  LogBool("widescreen", config.widescreen);
+  if (config.window_width || config.window_height) {
+    std::cout << " window=" << config.window_width.value_or(0) << 'x'
+              << config.window_height.value_or(0);
+  }
+  LogValue("resolution_multiplier", config.resolution_multiplier);
+  LogValue("dvd_root", config.dvd_root);
+  LogValue("graphics_api", config.graphics_api);
+  LogValue("frame_interpolation_fps", config.frame_interpolation_fps);
+  LogBool("skip_unready_pipelines", config.skip_unready_pipelines);
+  LogBool("disable_copy_filter", config.disable_copy_filter);
+  LogBool("show_fps", config.show_fps);
+  LogBool("texture_replacements", config.texture_replacements);
+  LogBool("texture_dumps", config.texture_dumps);
+  LogValue("audio_volume", config.volume);
+  LogBool("audio_muted", config.muted);
+  LogBool("network_enabled", config.network_enabled);
+  LogBool("discord_enabled", config.discord_enabled);
+  LogValue("nand_root", config.nand_root);
+  LogValue("tinselback_root", config.tinselback_root);
+}
+
+// The defaults that a portable installation brings along; the built-in text without them.
+std::string InitialText() {
+  if (const auto root = RuntimeConfigFile::PortableRootDirectory()) {
+    const fs::path seed = *root / "Config.default.toml";
+    std::error_code error;
+    std::ifstream file(seed, std::ios::binary);
+    if (fs::is_regular_file(seed, error) && file) {
+      std::string text(std::istreambuf_iterator<char>(file), {});
+      if (!file.bad()) return text;
+    }
+  }
+  return kDefaultConfigText;
+}
+
+}  // namespace
+
+RuntimeUserConfig& RuntimeConfigFile::Get() {
+  // Never destroyed: other threads read settings until the process is gone.
+  static auto& config = *new RuntimeUserConfig(LoadConfigFile());
+  return config;
+}
+
+void RuntimeConfigFile::EnsureConfigFile() {
+  const fs::path path = ResolveConfigPath();
+  std::error_code error;
+  fs::create_directories(path.parent_path(), error);
+  // Only a file that surely isn't there is created; one that can't be inspected is the player's.
+  if (error || fs::symlink_status(path, error).type() != fs::file_type::not_found) return;
+  platform::CreateFileExclusively(path, InitialText());
+}
+
+RuntimeUserConfig RuntimeConfigFile::LoadConfigFile() {
+  EnsureConfigFile();
+  const fs::path path = ResolveConfigPath();
+  std::ifstream file(path, std::ios::binary);
+  return file ? ParseConfig(file, PathToUtf8(path)) : RuntimeUserConfig{};
+}
+
+RuntimeUserConfig RuntimeConfigFile::ParseConfig(std::istream& stream,
+                                                 const std::string& sourceName) {
+  try {
+    return ParseConfigDocument(toml::parse(stream, sourceName));
+  } catch (const std::exception& error) {
+    std::cerr << "[runtime-config] Invalid TOML; using built-in defaults: " << error.what()
+              << std::endl;
+    return {};
+  }
+}
+
+void RuntimeConfigFile::LogLoadedConfig() {
+  static const bool s_logged = [] {
+    const RuntimeUserConfig& config = Get();
+    const fs::path path = ResolveConfigPath();
+    std::error_code error;
+    std::cout << "[runtime-config] " << PathToUtf8(path);
+    if (fs::exists(path, error)) {
+      std::cout << " loaded";
+      LogSettings(config);
+    } else {
+      std::cout << " not found; using built-in defaults";
+    }
+    std::cout << std::endl;
+    return true;
+  }();
+  (void)s_logged;
+}
+
+bool RuntimeConfigFile::DiscordPresenceEnabled(bool fallback) {
+  return Get().discord_enabled.value_or(fallback);
+}
+
+bool RuntimeConfigFile::WindowPosition(s32& x, s32& y) {
+  const RuntimeUserConfig& config = Get();
+  if (!config.window_x || !config.window_y) return false;
+  x = *config.window_x;
+  y = *config.window_y;
+  return true;
+}
+
+f32 RuntimeConfigFile::TextureUpscaleSharpen(f32 fallback) {
+  return Get().texture_upscale_sharpen.value_or(fallback);
+}
+
+std::optional<std::array<f64, 3>> RuntimeConfigFile::WiiAccelOffsetFor(
+    const std::string& remoteKey) {
+  const auto& offsets = Get().wii_accel_offsets;
+  const auto found = offsets.find(remoteKey);
+  return found == offsets.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::string RuntimeConfigFile::ControllerExpression(const std::string& key) {
+  const auto& expressions = Get().controller_expressions;
+  const auto found = expressions.find(key);
+  return found == expressions.end() ? "" : found->second;
+}
+
+bool RuntimeConfigFile::KelvaneOption(std::optional<bool> RuntimeUserConfig::* option,
+                                      const char* variable, bool fallback) {
+  if (const char* value = std::getenv(variable)) {
+    if (std::string_view(value) == "0") return false;
+    if (std::string_view(value) == "1") return true;
+  }
+  return (Get().*option).value_or(fallback);
+}
+
+bool RuntimeConfigFile::KelvaneKeyboardMouseMode() {
+  static const bool mode =
+      KelvaneOption(&RuntimeUserConfig::keyboard_mouse, "OXBARROW_KELVANE_KEYBOARD_MOUSE", true);
+  return mode;
+}
