@@ -23,13 +23,15 @@ enum class ShaderType : u8 { Clear = 0, GX = 1 };
 using CreatePipeline = std::function<wgpu::RenderPipeline()>;
 
 // For gx::PipelineConfig and clear::PipelineConfig. Equal configurations must be equal byte for
-// byte. `create` is called at most once, now or later.
+// byte. `create` runs now or later, or never when somebody else made the pipeline.
 template <class Config>
 u64 find_pipeline(ShaderType type, const Config& config, CreatePipeline create);
 
-// Queues a pipeline that an earlier run needed; `firstFrame` is the frame in which it did.
+// Queues a pipeline that an earlier run needed; `firstFrame` is the frame in which it did. When all are
+// queued, start_pipeline_prewarm begins the clock whose end is logged.
 template <class Config>
 u64 prewarm_pipeline(ShaderType type, const Config& config, CreatePipeline create, u32 firstFrame);
+void start_pipeline_prewarm();
 
 // Between the two, new game pipelines go before all others, and clear pipelines are compiled at once.
 void begin_pipeline_frame();

@@ -1,0 +1,42 @@
+#include <cstdlib>
+
+#include "ochre/core/gpu_objects.h"
+#include "ochre/core/staging.h"
+#include "ochre/pipeline/gx_pipeline.h"
+
+namespace ochre::gx {
+namespace {
+
+// Takes the remembered bindings out of the picture when a draw shows the wrong texture or state.
+bool RebindsAlways() {
+  static const bool enabled = std::getenv("OXBARROW_DIAGNOSTIC_REBIND_GX") != nullptr;
+  return enabled;
+}
+
+}  // namespace
+
+void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncodeState& state, bool required,
+            std::optional<gfx::Range> uniform) {
+  if (RebindsAlways()) state = {};
+  const bool bound = gfx::bind_pipeline(draw.pipeline, pass, state.pipeline, required) ||
+                     (draw.fallbackPipeline != 0 && gfx::bind_pipeline(draw.fallbackPipeline, pass, state.pipeline, required));
+  if (!bound) return;
+
+  const u32 offset = uniform.value_or(draw.uniform.range).offset;
+  pass.SetBindGroup(1, gfx::g_uniformBindGroup, 1, &offset);
+  if (draw.textureBindGroup && draw.textureBindGroup.Get() != state.textureBindGroup.Get()) {
+    pass.SetBindGroup(2, draw.textureBindGroup);
+    state.textureBindGroup = draw.textureBindGroup;
+  }
+  if (draw.dstAlpha != -1) {
+    const wgpu::Color constant{0, 0, 0, draw.dstAlpha / 255.0};
+    pass.SetBlendConstant(&constant);
+  }
+  if (!state.indexBufferBound) {
+    pass.SetIndexBuffer(gfx::g_indexBuffer, wgpu::IndexFormat::Uint16);
+    state.indexBufferBound = true;
+  }
+  pass.DrawIndexed(draw.indexCount, draw.instanceCount, draw.idxRange.offset / 2);
+}
+
+}  // namespace ochre::gx

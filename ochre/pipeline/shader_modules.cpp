@@ -1,0 +1,54 @@
+#include "ochre/pipeline/shader_modules.h"
+
+#include <absl/container/node_hash_map.h>
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+#include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/shader/build_shader.h"
+
+namespace ochre::gx {
+namespace {
+
+struct Entry {
+  std::condition_variable built;
+  wgpu::ShaderModule module;  // under sShaderModuleCacheMutex, like the flag
+  bool building = true;
+};
+
+struct KeyHash {
+  size_t operator()(const ShaderConfig& config) const { return shader_hash(config); }
+};
+
+std::mutex sShaderModuleCacheMutex;
+absl::node_hash_map<ShaderConfig, std::shared_ptr<Entry>, KeyHash> sShaderModuleCache;
+
+}  // namespace
+
+SharedModule find_shader_module(const ShaderConfig& config) {
+  std::unique_lock lock(sShaderModuleCacheMutex);
+  const auto [position, added] = sShaderModuleCache.try_emplace(config);
+  if (added) position->second = std::make_shared<Entry>();
+  const std::shared_ptr<Entry> entry = position->second;  // survives a cleared cache
+  if (!added) {
+    entry->built.wait(lock, [&entry] { return !entry->building; });
+    return {entry->module, false};
+  }
+
+  lock.unlock();
+  wgpu::ShaderModule module = build_shader(config);
+  lock.lock();
+  entry->module = module;
+  entry->building = false;
+  entry->built.notify_all();
+  return {std::move(module), true};
+}
+
+void clear_shader_module_cache() {
+  const std::lock_guard lock(sShaderModuleCacheMutex);
+  sShaderModuleCache.clear();
+}
+
+}  // namespace ochre::gx
