@@ -17,8 +17,4 @@ void GX_HLE_FIFO_WriteBurst(const u8* bytes, u32 length);
 // Stands in for the game's own wait for the graphics processor. The context is not used.
 void GX_HLE_KelvaneDrawDone(CpuContext* context);
 
-// Guest memory was written by something else than the processor's plain stores: copies that the
-// renderer keeps of the range must be checked again. Any thread.
-void GxNotifyGuestRamDmaWrite(u32 guestAddress, u32 length);
-
 }  // extern "C"

@@ -25,8 +25,9 @@ u32 GuestInterruptHandler(u32 interrupt);
 CpuContext RunGuestInterruptHandler(const CpuContext& interrupted, u32 handler, u32 interrupt,
                                     u32 osContext);
 
-// How many handlers this thread has run; the idle service sleeps only when nothing happened.
+// How many handlers and alarms this thread has run: an idle loop may sleep only when there were none.
 u32 GuestHandlerRunCount();
+void NoteGuestHandlerRun();
 
 // Counts host code that runs guest callbacks outside of interrupts.
 void OS_HLE_BeginDeferredGuestCallbacks();

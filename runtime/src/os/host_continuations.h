@@ -40,7 +40,7 @@ class KelvaneHostContinuations {
   // False when there is none, or it is the root or the active one.
   bool Discard(u32 id);
 
-  u32 ActiveId() const { return activeId_; }  // 0 while no root is bound
+  u32 ActiveId() const;  // 0 while no root is bound
 
  private:
   struct Record;
@@ -51,7 +51,7 @@ class KelvaneHostContinuations {
 
   Bootstrap bootstrap_;
   std::unordered_map<u32, std::unique_ptr<Record>> records_;
-  u32 rootId_ = 0;
-  u32 activeId_ = 0;
+  Record* root_ = nullptr;
+  Record* active_ = nullptr;
   std::exception_ptr stored_;  // from a continuation that ended; the root throws it again
 };

@@ -37,3 +37,5 @@ bool KelvaneGpuCpReadBlocked();
 bool KelvaneGpuCpInterruptPending();
 // The same question, cheap enough for every interrupt poll; it may say yes too early.
 bool MemoryKelvaneCpBreakpointPollReady();
+// The consumer thread is still working towards a breakpoint that the game asked about.
+bool KelvaneCpBreakpointOnItsWay();

@@ -1,4 +1,4 @@
-// The sound processor as the game sees it: two mailboxes, the control register and its memory DMA.
+// The sound processor as the game sees it: two mailboxes and the control register.
 //
 // No processor code runs. The boot protocol is played far enough that the game uploads its program;
 // when that is the known one, the host mixer takes over the mailboxes until the next reset.
@@ -35,9 +35,9 @@ class KelvaneDspBootRegisters {
   void FinishAramDma();
   void Reset();
 
-  // A mail has arrived, its interrupt is enabled and the processor isn't halted. Without the lock:
-  // a change made meanwhile is seen by the next poll.
-  bool MailInterruptPending(u64 nowNanos);
+  // The value as it stands, without the lock. Only the busy bit can be out of date, while `Busy`.
+  u16 Peek() const { return value_.load(std::memory_order_relaxed); }
+  bool Busy() const { return busyUntil_.load(std::memory_order_relaxed) != 0; }
 
  private:
   std::atomic<u16> value_{0};
@@ -61,11 +61,9 @@ extern KelvaneDspRomState g_kelvaneDspRom;
 extern KelvaneDspBootRegisters g_kelvaneDspControl;
 extern std::mutex g_kelvaneDspMutex;
 
-// The register block at 0xCC005000, without the audio DMA. Nothing, or false: no such register.
-std::optional<u16> ReadKelvaneDsp16(u32 address, u64 nowNanos);
-bool WriteKelvaneDsp16(u32 address, u16 value, u64 nowNanos);
-std::optional<u32> ReadKelvaneDsp32(u32 address);
-bool WriteKelvaneDsp32(u32 address, u32 value);
+// 0xCC005000 to 0xCC00500A. Nothing, or false: no such register.
+std::optional<u16> ReadKelvaneDspMail16(u32 address, u64 nowNanos);
+bool WriteKelvaneDspMail16(u32 address, u16 value, u64 nowNanos);
 void ResetKelvaneDsp();
 
 // One mail from the game, and all replies of the mixer to the game. Call with the mutex held.
