@@ -17,11 +17,6 @@ bool copy_ref_matches_texobj(const CopyTextureRef& record, const GXTexObj_& obje
 // Keeps a copy's texture from being drawn over while the frame that samples it is not encoded yet.
 void mark_copy_texture_sampled(const void* destination, CopyTextureRef& record);
 
-// A copy was recorded: textures resolved earlier must be looked up again.
-void notify_copy_texture_created();
-// Changes whenever that is so. Never 0.
-u64 copy_texture_revision();
-
 void evict_copy_texture(const void* destination);
 void clear_copy_texture_cache();   // renderer end
 void clear_display_copy_cache();   // the render targets changed
@@ -29,6 +24,8 @@ void enforce_copy_texture_budget();  // every frame begin
 
 // Shows the display copy in g_gxState from now on.
 void set_display_copy_present_source();
+
+void forget_tracked_display_copies();  // display_copy.cpp
 
 // --- Pool of textures for copies (texture_copy.cpp) --------------------------------------------------
 

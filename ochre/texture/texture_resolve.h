@@ -1,23 +1,22 @@
 // Gives every texture map that a draw samples its GPU texture.
 //
 // The picture may be a framebuffer copy, or guest memory that has to be decoded. Guest memory can
-// change at any time, so the common case (nothing changed) is proven as cheaply as possible before
-// anything is compared or decoded. Decoding thread, with the GPU mutex.
+// change at any time, so every draw proves again that a known texture still shows it: by the memory's
+// write generation, else by its bytes. Decoding thread, with the GPU mutex.
 #pragma once
 
 #include "ochre/shader/shader_info.h"
-#include "ochre/texture/texture_ref.h"
 
 namespace ochre::gx {
 
-// Writes g_gxState.textures of the maps in `info`.
+// Writes g_gxState.textures of the maps that `info` names.
 void resolve_sampled_textures(const ShaderInfo& info);
 
-// The game said that textures in guest memory changed. Called often: nothing is dropped, everything
-// is proven again when it is next used.
+// The game rewrote textures in guest memory: the next draw must look again. Called often, and free of
+// cost when no draw has sampled since.
 void invalidate_static_texture_cache();
 
-// The palettes converted for a framebuffer copy's texture are of no use any more.
-void forget_converted_palettes(const gfx::TextureRef* copy);  // null: all
+// Renderer end.
+void clear_texture_caches();
 
 }  // namespace ochre::gx

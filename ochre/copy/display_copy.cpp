@@ -1,0 +1,96 @@
+// Copies to the screen. The picture never reaches guest memory: each address keeps a texture, and the
+// one that the video hardware is told to show becomes the window's picture.
+#include <algorithm>
+#include <unordered_map>
+
+#include "gx/gx_copy.h"
+#include "ochre/copy/copy_request.h"
+#include "ochre/copy/copy_texture_cache.h"
+#include "ochre/core/config.h"
+#include "ochre/core/gpu_mutex.h"
+#include "ochre/state/gx_state.h"
+#include "ochre/state/viewport_mapping.h"
+#include "ochre/texture/texture_factory.h"
+
+namespace ochre::gx {
+namespace {
+
+// By address of the copy. Games use two or three, so entries stay.
+std::unordered_map<const void*, DisplayCopySource>& TrackedDisplayCopies() {
+  static auto& copies = *new std::unordered_map<const void*, DisplayCopySource>;
+  return copies;
+}
+
+// `lines`: only the first rows of the source; 0 = all.
+void CopyDisplay(bool clear, u32 lines) {
+  drain_before_copy();
+  const auto [left, top, width, height] = g_gxState.dispCopySrc;
+  gfx::ResolveRequest request;
+  request.rect = map_logical_scissor({static_cast<s32>(left), static_cast<s32>(top), static_cast<s32>(width),
+                                      static_cast<s32>(height)});
+  const u32 sourceHeight = std::max(height, 1u);
+  const u32 rows = lines == 0 ? sourceHeight : std::min(lines, sourceHeight);
+
+  const u32 copyWidth = std::max(g_gxState.dispCopyWidth != 0 ? g_gxState.dispCopyWidth : width, 1u);
+  const u64 copyHeight = g_gxState.dispCopyHeight != 0 ? g_gxState.dispCopyHeight : sourceHeight;
+  const gfx::Size size =
+      current_render_scale().Apply(copyWidth, static_cast<u32>(std::max(copyHeight * rows / sourceHeight, u64{1})));
+
+  DisplayCopySource& target = g_gxState.displayCopySource;
+  if (target.texture == nullptr || gfx::Size{target.width, target.height} != size) {
+    target.texture = gfx::new_render_texture(size.width, size.height, GX_TF_RGBA8, "Display Copy");
+    target.width = size.width;
+    target.height = size.height;
+  }
+  request.target = target.texture;
+  fill_clear(request, clear);
+  std::array<u32, 3> taps = vertical_filter_taps();
+  if (g_config.disableCopyFilter) taps = {0, taps[0] + taps[1] + taps[2], 0};
+  request.taps = taps;
+  const f32 rectHeight = static_cast<f32>(request.rect.height);
+  if (rows < sourceHeight) {
+    request.source = {static_cast<f32>(request.rect.x), static_cast<f32>(request.rect.y),
+                      static_cast<f32>(request.rect.width),
+                      rectHeight * static_cast<f32>(rows) / static_cast<f32>(sourceHeight)};
+  }
+  request.rowStride = rectHeight / static_cast<f32>(sourceHeight);
+  request.clampTop = g_gxState.copyClamp & 1;
+  request.clampBottom = g_gxState.copyClamp & 2;
+  gfx::resolve_pass(request);
+  set_display_copy_present_source();
+}
+
+}  // namespace
+
+void forget_tracked_display_copies() { TrackedDisplayCopies().clear(); }
+
+}  // namespace ochre::gx
+
+using ochre::gx::g_gxState;
+
+void GXCopyDisp(void*, bool clear) { ochre::gx::CopyDisplay(clear, 0); }
+
+void GXCopyDispTracked(void* destination, bool clear, u32 lines) {
+  ochre::gx::DisplayCopySource& tracked = ochre::gx::TrackedDisplayCopies()[destination];
+  g_gxState.displayCopySource = tracked;
+  ochre::gx::CopyDisplay(clear, lines);
+  tracked = g_gxState.displayCopySource;
+}
+
+void GXCopyDispTrackedWithParams(void* destination, bool clear, u32 lines, u16 left, u16 top, u16 width,
+                                 u16 height, u16 copyWidth, u16 copyHeight) {
+  g_gxState.dispCopySrc = {left, top, width, height};
+  g_gxState.dispCopyWidth = copyWidth;
+  g_gxState.dispCopyHeight = copyHeight;
+  GXCopyDispTracked(destination, clear, lines);
+}
+
+bool GXSelectTrackedDisplayCopy(const void* destination) {
+  const ochre::RendererLock lock(ochre::renderer_gpu_mutex());
+  const auto& copies = ochre::gx::TrackedDisplayCopies();
+  const auto tracked = copies.find(destination);
+  if (tracked == copies.end() || tracked->second.texture == nullptr) return false;
+  g_gxState.displayCopySource = tracked->second;
+  ochre::gx::set_display_copy_present_source();
+  return true;
+}

@@ -1,0 +1,181 @@
+#include "ochre/texture/texture_resolve.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <string_view>
+
+#include "ochre/copy/copy_texture_cache.h"
+#include "ochre/core/config.h"
+#include "ochre/log/log.h"
+#include "ochre/state/gx_state.h"
+#include "ochre/texture/palette_cache.h"
+#include "ochre/texture/snapshot_cache.h"
+#include "ochre/texture/texture_decode.h"
+#include "ochre/texture/texture_factory.h"
+
+namespace ochre::gx {
+namespace {
+
+using gfx::ArrayRef;
+using gfx::RawTextureSnapshotCache;
+using gfx::TexturePtr;
+using gfx::TextureShape;
+
+constexpr Module Log{"ochre::gx"};
+
+constexpr u64 kMiB = 1 << 20;
+
+struct Caches {
+  RawTextureSnapshotCache snapshots{{.sourceBytes = 64 * kMiB, .entries = 2048, .keepVariants = false}};
+  RawTextureSnapshotCache palettes{{.sourceBytes = 32 * kMiB, .entries = 4096, .keepVariants = true}};
+  gfx::PaletteCache convertedCopies;
+  bool sampledSinceInvalidation = false;
+};
+
+// Never destroyed: the GPU library may be gone when the process ends.
+Caches& TextureCaches() {
+  static Caches& caches = *new Caches;
+  return caches;
+}
+
+u64 GenerationOf(const void* data, u64 size) {
+  if (g_guestWriteGenerationHook == nullptr || size == 0) return gfx::kUnknownGeneration;
+  return g_guestWriteGenerationHook(data, size);
+}
+
+// Whether guest memory ends inside the range. Host memory is the caller's business.
+bool LeavesGuestMemory(const void* data, u64 size) {
+  return GenerationOf(data, size) == gfx::kUnknownGeneration && GenerationOf(data, 1) != gfx::kUnknownGeneration;
+}
+
+// The texels in memory and when they were last written.
+struct Source {
+  ArrayRef<u8> bytes;
+  u64 generation;
+};
+
+// A register may ask for more levels than the memory behind the texture holds: `shape` loses them.
+// Nothing is left when not even the first one is there.
+Source SourceOf(const GXTexObj_& object, TextureShape& shape) {
+  const u8* data = reinterpret_cast<const u8*>(object.data);
+  while (LeavesGuestMemory(data, source_bytes(shape))) {
+    if (shape.mipCount == 1) return {};
+    --shape.mipCount;
+  }
+  const u64 size = source_bytes(shape);
+  return {{data, size}, GenerationOf(data, size)};
+}
+
+// One line every five seconds about the caches, for those who ask.
+void ReportCaches(const Caches& caches) {
+  static const bool wanted = [] {
+    const char* value = std::getenv("OXBARROW_KELVANE_PERFORMANCE_TRACE");
+    return value != nullptr && std::string_view(value) == "1";
+  }();
+  static auto next = std::chrono::steady_clock::now();
+  if (!wanted || std::chrono::steady_clock::now() < next) return;
+  next = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  const auto report = [](const char* name, const RawTextureSnapshotCache& cache) {
+    const RawTextureSnapshotCache::Statistics& s = cache.statistics();
+    Log.report(OCHRE_LOG_INFO,
+               "[{}] lookups={} hits={} misses={} evictions={} replacements={} key_probes={} byte_validations={} "
+               "generation_hits={} entries={} source_bytes={}",
+               name, s.lookups, s.hits, s.misses, s.evictions, s.replacements, s.keyProbes, s.byteValidations,
+               s.generationHits, cache.size(), cache.source_size());
+  };
+  report("kelvane-raw-cache", caches.snapshots);
+  report("kelvane-raw-palette-cache", caches.palettes);
+}
+
+// Looks the texture up, or makes it from a copy of the texels: the game may write them meanwhile, and
+// what is kept must be what was decoded.
+template <class Make>
+TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& key, const Source& source, Make make) {
+  if (source.bytes.empty()) return nullptr;
+  if (TexturePtr known = cache.Lookup(key, source.bytes, source.generation)) return known;
+  std::vector<u8> snapshot(source.bytes.begin(), source.bytes.end());
+  TexturePtr texture = make(ArrayRef<u8>(snapshot));
+  if (texture != nullptr) cache.Store(key, std::move(snapshot), source.generation, texture);
+  return texture;
+}
+
+TexturePtr StaticTexture(const GXTexObj_& object, TextureShape shape) {
+  const Source source = SourceOf(object, shape);
+  return FindOrMake(TextureCaches().snapshots, {source.bytes.data(), shape}, source, [&](ArrayRef<u8> texels) {
+    return gfx::new_static_texture_2d(shape.width, shape.height, shape.mipCount, shape.format, texels, false,
+                                      "GX Static Texture");
+  });
+}
+
+TexturePtr StaticPaletteTexture(const GXTexObj_& object, TextureShape shape, const gfx::Palette& palette) {
+  const Source source = SourceOf(object, shape);
+  const gfx::SnapshotKey key{source.bytes.data(), shape, palette.digest};
+  return FindOrMake(TextureCaches().palettes, key, source, [&](ArrayRef<u8> texels) -> TexturePtr {
+    const gfx::ConvertedTexture colors = gfx::convert_texture_palette(
+        shape.format, shape.width, shape.height, shape.mipCount, texels, static_cast<GXTlutFmt>(palette.format),
+        static_cast<u16>(palette.entries.size() / 2), palette.entries);
+    if (colors.data.empty()) return nullptr;
+    TexturePtr texture = gfx::new_static_texture_2d(shape.width, shape.height, colors.mipCount, GX_TF_RGBA8_PC,
+                                                    colors.data, false, "GX Static Palette Texture");
+    texture->hasArbitraryMips = colors.hasArbitraryMips;
+    return texture;
+  });
+}
+
+// Null: the object's palette was never loaded, or is not all there.
+const TlutSlot* PaletteSlotOf(const GXTexObj_& object) {
+  if (object.tlutName >= kTlutCount) return nullptr;
+  const TlutSlot& slot = g_gxState.tluts[object.tlutName];
+  if (slot.data == nullptr || slot.count == 0 || LeavesGuestMemory(slot.data, u64{slot.count} * 2)) return nullptr;
+  return &slot;
+}
+
+TexturePtr Resolve(const GXTexObj_& object) {
+  const CopyTextureRef* copy = find_copy_texture_for_texobj(object);
+  const TextureShape shape = gfx::shape_of(object);
+  if (gfx::is_palette_format(shape.format)) {
+    const TlutSlot* slot = PaletteSlotOf(object);
+    if (slot == nullptr) return nullptr;
+    const gfx::Palette palette = gfx::palette_of(*slot);
+    if (copy != nullptr) return TextureCaches().convertedCopies.Convert(*copy, shape.format, palette);
+    return object.data != 0 ? StaticPaletteTexture(object, shape, palette) : nullptr;
+  }
+  if (copy != nullptr) return copy->texture;
+  return object.data != 0 ? StaticTexture(object, shape) : nullptr;
+}
+
+}  // namespace
+
+void resolve_sampled_textures(const ShaderInfo& info) {
+  Caches& caches = TextureCaches();
+  for (u32 map = 0; map < kTexMapCount; ++map) {
+    if ((info.texMapsUsed >> map & 1) == 0) continue;
+    caches.sampledSinceInvalidation = true;
+    gfx::TextureBind& bind = g_gxState.textures[map];
+    bind.texObj = g_gxState.loadedTexObjs[map];
+    bind.texture = Resolve(bind.texObj);
+    if (bind.texture == nullptr) {
+      bind.texObj.format = GX_TF_RGBA8;
+    } else {
+      const u32 format = bind.texture->gxFormat;
+      bind.texObj.format = format == gfx::kHostTextureFormat ? u32{GX_TF_RGBA8_PC} : format;
+    }
+  }
+  ReportCaches(caches);
+}
+
+void invalidate_static_texture_cache() {
+  Caches& caches = TextureCaches();
+  if (!caches.sampledSinceInvalidation) return;
+  caches.sampledSinceInvalidation = false;
+  mark_dirty();  // else the next draw is merged with the last one
+}
+
+void clear_texture_caches() {
+  Caches& caches = TextureCaches();
+  caches.snapshots.Clear();
+  caches.palettes.Clear();
+  caches.convertedCopies.Clear();
+}
+
+}  // namespace ochre::gx
