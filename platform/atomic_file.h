@@ -1,11 +1,17 @@
-// Files that are either wholly old or wholly new, whatever interrupts the writing.
+// Whole files: read at once, and written so that they are either wholly old or wholly new,
+// whatever interrupts the writing.
 #pragma once
 
 #include <filesystem>
+#include <string>
 #include <string_view>
 #include <system_error>
 
 namespace platform {
+
+// All bytes of the file. std::errc::no_such_file_or_directory when there is none; on any error
+// `contents` is empty.
+std::error_code ReadWholeFile(const std::filesystem::path& path, std::string& contents);
 
 // Replaces the file's contents through a temporary file beside it that is flushed to the disc
 // and then renamed. A symbolic link stays one: its target is replaced. Keeps the permissions

@@ -83,6 +83,22 @@ class TemporaryFile {
 
 }  // namespace
 
+std::error_code ReadWholeFile(const fs::path& path, std::string& contents) {
+  contents.clear();
+  int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (descriptor == -1) return LastError();
+  std::error_code error;
+  for (char bytes[16384];;) {
+    const s64 count = ReadDescriptor(descriptor, bytes, sizeof bytes);
+    if (count == -1) error = LastError();
+    if (count < 1) break;
+    contents.append(bytes, static_cast<size_t>(count));
+  }
+  CloseDescriptor(descriptor);
+  if (error) contents.clear();
+  return error;
+}
+
 std::error_code ReplaceFile(const fs::path& path, std::string_view contents) {
   const fs::path target = LinkTarget(path);
   struct stat existing {};

@@ -2,7 +2,6 @@
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
-#include <iterator>
 
 #include "config/config_document.h"
 #include "config/default_config.h"
@@ -49,12 +48,8 @@ void LogSettings(const RuntimeUserConfig& config) {
 std::string InitialText() {
   if (const auto root = RuntimeConfigFile::PortableRootDirectory()) {
     const fs::path seed = *root / "Config.default.toml";
-    std::error_code error;
-    std::ifstream file(seed, std::ios::binary);
-    if (fs::is_regular_file(seed, error) && file) {
-      std::string text(std::istreambuf_iterator<char>(file), {});
-      if (!file.bad()) return text;
-    }
+    std::string text;
+    if (!platform::ReadWholeFile(seed, text)) return text;
   }
   return kDefaultConfigText;
 }

@@ -1,9 +1,7 @@
 // The setters: first the record, then the file.
 #include <fmt/format.h>
 
-#include <fstream>
 #include <iostream>
-#include <iterator>
 #include <sstream>
 
 #include "config/accepted_values.h"
@@ -14,15 +12,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-// A file that is surely missing reads as empty; one that can't be read has no text.
-std::optional<std::string> ReadConfigText(const fs::path& path) {
-  std::error_code error;
-  if (fs::status(path, error).type() == fs::file_type::not_found) return "";
-  std::ifstream file(path, std::ios::binary);
-  std::string text(std::istreambuf_iterator<char>(file), {});
-  return file.is_open() && !file.bad() ? std::optional(text) : std::nullopt;
-}
 
 // Six significant digits, without a point where none is needed.
 std::string NumberText(f32 value) {
@@ -70,9 +59,11 @@ bool RuntimeConfigFile::WriteSetting(std::string_view section, std::string_view 
     std::cerr << "[runtime-config] " << what << PathToUtf8(path) << std::endl;
     return false;
   };
-  const auto text = ReadConfigText(path);
-  if (!text) return refuse("Unable to write ");
-  const auto updated = UpdateSettingText(*text, section, key, value);
+  std::string text;
+  const std::error_code unread = platform::ReadWholeFile(path, text);
+  // Only a file that surely isn't there counts as empty: another one would be lost.
+  if (unread && unread != std::errc::no_such_file_or_directory) return refuse("Unable to write ");
+  const auto updated = UpdateSettingText(text, section, key, value);
   if (!updated) return refuse("Not updating invalid ");
   std::error_code ignored;
   fs::create_directories(path.parent_path(), ignored);

@@ -123,7 +123,9 @@ std::optional<std::string> RuntimeConfigFile::UpdateSettingText(const std::strin
                                                                 std::string_view key,
                                                                 std::string_view value) try {
   Value document = Parse(text);
-  Value newValue = Parse("v = " + std::string(value)).at("v");
+  const Value assignment = Parse("v = " + std::string(value));
+  if (assignment.size() != 1) return std::nullopt;  // more than a value
+  Value newValue = assignment.at("v");
 
   const Value original = document;
   const Value* found = &original;

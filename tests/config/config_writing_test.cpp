@@ -1,0 +1,158 @@
+// Settings written into a Config.toml of the test's own.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <limits>
+
+#include "config/window_placement.h"
+#include "runtime_config.h"
+#include "tests/support/temporary_folder.h"
+
+namespace {
+
+class ConfigWriting : public testing::Test {
+ protected:
+  ConfigWriting() {
+    setenv("XDG_DATA_HOME", folder_.Path().c_str(), 1);
+    WriteFile(File(), "# mine\n\n[video]\n# samples\nmsaa = 1   # few\nwindow_width = 1_000\n\n"
+                      "[paths]\n# iso_path = \"...\"\n");
+  }
+  std::filesystem::path File() const { return folder_ / "Oxbarrow/Config.toml"; }
+  std::string Text() const { return ReadFile(File()); }
+
+ private:
+  TemporaryFolder folder_;
+};
+
+TEST_F(ConfigWriting, ChangesTheValueAndNothingElse) {
+  ASSERT_TRUE(RuntimeConfigFile::SetMsaa(4));
+  ASSERT_TRUE(RuntimeConfigFile::SetKelvaneIsoPath("/a \"b\"\\c"));
+  ASSERT_TRUE(RuntimeConfigFile::SetDisabledPostProcessingPaths(16));
+  EXPECT_EQ(Text(),
+            "# mine\n\n[video]\n# samples\nmsaa = 4   # few\nwindow_width = 1_000\n"
+            "disabled_post_processing_paths = 0x10\n\n"
+            "[paths]\niso_path = \"/a \\\"b\\\"\\\\c\"\n# iso_path = \"...\"\n");
+  EXPECT_EQ(RuntimeConfigFile::Get().msaa, 4u);
+  const RuntimeUserConfig again = RuntimeConfigFile::LoadConfigFile();
+  EXPECT_EQ(again.iso_path, "/a \"b\"\\c");
+  EXPECT_EQ(again.disabled_post_processing_paths, 16u);
+}
+
+TEST_F(ConfigWriting, RefusesWhatTheNextStartWouldRefuse) {
+  const std::string before = Text();
+  RuntimeConfigFile::Get().msaa = 2;
+  EXPECT_FALSE(RuntimeConfigFile::SetMsaa(3));
+  EXPECT_FALSE(RuntimeConfigFile::SetFrameInterpolationFps(240));
+  EXPECT_FALSE(RuntimeConfigFile::SetDisplayMode("tiny"));
+  EXPECT_FALSE(RuntimeConfigFile::SetWindowSize(640, 0));
+  EXPECT_FALSE(RuntimeConfigFile::SetTextureUpscaleSharpen(std::numeric_limits<f32>::quiet_NaN()));
+  EXPECT_FALSE(RuntimeConfigFile::SetControllerButton(12, "x"));
+  EXPECT_EQ(RuntimeConfigFile::Get().msaa, 2u);
+  EXPECT_EQ(Text(), before);
+}
+
+TEST_F(ConfigWriting, WritesEachKindOfNumberInItsForm) {
+  std::filesystem::remove(File());
+  EXPECT_TRUE(RuntimeConfigFile::SetAudioVolume(1.7f));
+  EXPECT_TRUE(RuntimeConfigFile::SetMusicVolume(0.75f));
+  EXPECT_TRUE(RuntimeConfigFile::SetResolutionMultiplier(1.5f));
+  EXPECT_TRUE(RuntimeConfigFile::SetTextureUpscaleSharpen(0.5f));
+  EXPECT_TRUE(RuntimeConfigFile::SetWiiAccelOffsetFor("usb 1/2", 0, -0.125, 1));
+  EXPECT_TRUE(RuntimeConfigFile::SetControllerButton(4, "Enter"));
+  EXPECT_EQ(Text(),
+            "[audio]\nvolume = 1\nmusic_volume = 0.75\n\n"
+            "[video]\nresolution_multiplier = 1.5\ntexture_upscale_sharpen = 0.50\n\n"
+            "[controller.wii_accel_offsets]\n\"usb 1/2\" = [0.0000, -0.1250, 1.0000]\n\n"
+            "[controller]\nstart = \"Enter\"\n");
+  EXPECT_EQ(RuntimeConfigFile::LoadConfigFile().wii_accel_offsets.at("usb 1/2")[1], -0.125);
+}
+
+TEST_F(ConfigWriting, LeavesAFileAloneThatItCannotUnderstand) {
+  WriteFile(File(), "[video\nmsaa = 1\n");
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(RuntimeConfigFile::SetMsaa(8));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "[runtime-config] Not updating invalid " + File().string() + "\n");
+  EXPECT_EQ(Text(), "[video\nmsaa = 1\n");
+  EXPECT_EQ(RuntimeConfigFile::Get().msaa, 8u);
+
+  WriteFile(File(), "controller = \"gone\"\n");
+  EXPECT_FALSE(RuntimeConfigFile::SetControllerExpression("expr_1_a", "x"));
+  EXPECT_EQ(Text(), "controller = \"gone\"\n");
+}
+
+TEST_F(ConfigWriting, LeavesNoTemporaryFileWhereItCannotWrite) {
+  std::filesystem::remove(File());
+  std::filesystem::create_directories(File() / "inside");  // no file can take this place
+  testing::internal::CaptureStderr();
+  EXPECT_FALSE(RuntimeConfigFile::SetMsaa(1));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "[runtime-config] Unable to write " + File().string() + "\n");
+  std::filesystem::directory_iterator entries(File().parent_path());
+  EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
+}
+
+TEST_F(ConfigWriting, FollowsALinkToTheFile) {
+  const auto real = File().parent_path() / "dotfiles/real.toml";
+  WriteFile(real, "");
+  std::filesystem::remove(File());
+  std::filesystem::create_symlink("dotfiles/real.toml", File());
+  EXPECT_TRUE(RuntimeConfigFile::SetMsaa(1));
+  EXPECT_TRUE(std::filesystem::is_symlink(File()));
+  EXPECT_EQ(ReadFile(real), "[video]\nmsaa = 1\n");
+}
+
+struct TextCase {
+  const char* text;
+  const char* section;
+  const char* expected;  // null: the key can't be set
+};
+
+TEST(SettingText, AddsTheKeyWhereItsTableIs) {
+  const TextCase cases[] = {
+      {"", "t", "[t]\nk = [1, 2]\n"},
+      {"a = 1", "t", "a = 1\n\n[t]\nk = [1, 2]\n"},
+      {"[t]", "t", "[t]\nk = [1, 2]\n"},
+      {"[t]\nk = 'old' # why\n", "t", "[t]\nk = [1, 2] # why\n"},
+      {"[t]\nk = [\n  3,\n  4 ]\nz = 1\n", "t", "[t]\nk = [1, 2]\nz = 1\n"},
+      {"[t]\r\na = 1\r\n[u]\r\n", "t", "[t]\r\na = 1\r\nk = [1, 2]\n[u]\r\n"},
+      {"[t.s]\nb = 1\n", "t", "[t.s]\nb = 1\n\n[t]\nk = [1, 2]\n"},
+      {"[t]\na = 1\n# last\n\n[u]\nb = 1\n", "t.s",
+       "[t]\na = 1\n# last\n\n[u]\nb = 1\n\n[t.s]\nk = [1, 2]\n"},
+      {"t = { a = 1 }\n", "t", "t = {a = 1, k = [1, 2]}\n\n"},
+      {"t = 1\n", "t", nullptr},
+      {"[[t]]\na = 1\n", "t", nullptr},
+      {"[t\n", "t", nullptr},
+  };
+  for (const TextCase& row : cases) {
+    const auto result = RuntimeConfigFile::UpdateSettingText(row.text, row.section, "k", "[1, 2]");
+    EXPECT_EQ(result.value_or("(refused)"), row.expected ? row.expected : "(refused)") << row.text;
+  }
+  EXPECT_FALSE(RuntimeConfigFile::UpdateSettingText("", "t", "k", "no value"));
+  EXPECT_FALSE(RuntimeConfigFile::UpdateSettingText("", "t", "k", "1\nother = 2"));
+}
+
+TEST_F(ConfigWriting, AWindowIsWrittenOnceItRests) {
+  using namespace WindowPlacementPersistence;
+  const std::string before = Text();
+  x = -20;
+  y = 30;
+  positionDirty = true;
+  changedAt = std::chrono::steady_clock::now();
+  Flush(false);
+  EXPECT_EQ(Text(), before);
+  changedAt -= kQuietTime;
+  Flush(false);
+  EXPECT_NE(Text().find("window_x = -20\nwindow_y = 30\n"), std::string::npos);
+  EXPECT_FALSE(positionDirty);
+
+  width = 1280;
+  height = 720;
+  sizeDirty = true;
+  changedAt = std::chrono::steady_clock::now();
+  Flush(true);
+  EXPECT_NE(Text().find("window_width = 1280\n"), std::string::npos);
+  EXPECT_EQ(RuntimeConfigFile::Get().window_height, 720u);
+}
+
+}  // namespace
