@@ -19,6 +19,11 @@ bool frame_open();
 // Drops the open frame, if any. Main thread.
 void abort_frame();
 
+// Frames start from the EFB as the frame before left it, instead of a cleared one.
+void set_efb_persistence(bool persistent);
+// For the calling thread; false: it must make no window-system call.
+void set_thread_event_pump(bool pumps);
+
 // Lets read-backs and callbacks proceed after a submission. No core lock may be held.
 void after_submit();
 

@@ -7,8 +7,23 @@
 
 #include <webgpu/webgpu_cpp.h>
 
+#include <atomic>
+#include <mutex>
+
 #include "ochre.h"
 #include "ochre/core/geometry.h"
+
+namespace ochre {
+
+// Guards the surface and its configuration: held while an image is presented.
+extern std::mutex g_surfaceMutex;
+// Around every submission and present. Taken last.
+extern std::mutex g_queueSubmitMutex;
+// Set by whoever sees that the surface misbehaves; the next frame begin repairs it.
+extern std::atomic<bool> g_surfaceReconfigurePending;
+extern std::atomic<bool> g_surfaceRecreatePending;
+
+}  // namespace ochre
 
 namespace ochre::webgpu {
 
@@ -44,6 +59,7 @@ extern wgpu::Device g_device;
 extern wgpu::Queue g_queue;
 extern wgpu::Surface g_surface;
 extern wgpu::BackendType g_backendType;
+extern wgpu::AdapterInfo g_adapterInfo;
 extern GraphicsConfig g_graphicsConfig;
 extern bool g_bcTexturesSupported;
 
@@ -70,14 +86,18 @@ bool create_surface();
 void release_surface();
 bool refresh_surface(bool recreate);
 void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHeight, bool force);
-// Clamped to what the device and the budget allow.
+// Shrinks a texture, keeping its shape, to what the device can make. 0: not known.
+gfx::Size limit_texture_size(gfx::Size size, u32 maximum);
+// The same for the EFB, which also has a budget of its own.
 gfx::Size limit_render_size(gfx::Size wanted, u32 maxTextureSize);
 wgpu::TextureFormat best_surface_format(const wgpu::SurfaceCapabilities& capabilities);
 wgpu::PresentMode best_present_mode(const wgpu::SurfaceCapabilities& capabilities);
 
 // --- Render textures and what is presented ---------------------------------------------------------
 
+void create_frame_buffers(gfx::Size size);
 TextureWithSampler create_render_texture(u32 width, u32 height, bool multisampled);
+TextureWithSampler create_depth_texture(gfx::Size size, u32 samples);
 void create_copy_pipeline();
 wgpu::BindGroup create_copy_bind_group(const wgpu::TextureView& view, const wgpu::Sampler& sampler);
 wgpu::BindGroup create_copy_bind_group(const TextureWithSampler& texture);

@@ -1,0 +1,24 @@
+// Draws ImGui's triangles with WebGPU.
+#pragma once
+
+#include <memory>
+
+#include "ochre/overlay/draw_data.h"
+
+namespace ochre::imgui {
+
+class WebGpuPainter {
+ public:
+  WebGpuPainter();
+  ~WebGpuPainter();
+
+  // Main thread. The view is the texture's id in ImGui.
+  wgpu::TextureView CreateTexture(u32 width, u32 height, const u8* pixels);
+  void Paint(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass);  // encoding thread
+
+ private:
+  struct Objects;
+  std::unique_ptr<Objects> objects_;
+};
+
+}  // namespace ochre::imgui
