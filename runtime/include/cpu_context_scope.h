@@ -109,8 +109,8 @@ inline constexpr u32 kNonvolatileRegisterCount = 18;  // r14..r31, f14..f31
 inline constexpr u32 kNonvolatileFprMask = 0xFFFFC000;
 
 // Puts the floating-point registers named by a mask (bit n = fn, n = 14..31) back as they were.
-// Nearly all masks are one run of registers, which is copied as a block. Inlined everywhere: with a
-// constant mask the compiler does the analysis.
+// Nearly all masks are one run of registers. Inlined everywhere: with a constant mask the compiler
+// does the analysis and copies the run as a block.
 class PpcNonvolatileFprGuard {
  public:
   [[gnu::always_inline]] PpcNonvolatileFprGuard(CpuContext* context, u32 mask)
@@ -132,7 +132,9 @@ class PpcNonvolatileFprGuard {
 
  private:
   [[gnu::always_inline]] void Copy(u64* to, const u64* from) const {
-    if (runCount_ != 0) {
+    // A block of a size known only now would become a string instruction, which takes ten times as
+    // long as the one to three registers of most masks.
+    if (__builtin_constant_p(runCount_) && runCount_ != 0) {
       std::memcpy(to + runFirst_, from + runFirst_, runCount_ * sizeof(u64));
       return;
     }

@@ -79,14 +79,11 @@ struct TranslatedFunctionInfo {
 };
 
 // One remembered lookup of a thread; a null record remembers that there is none.
-template <typename Record>
-struct IndirectDispatchMemoEntry {
+struct IndirectRawDispatchMemoEntry {
   u8 valid;
   u32 guestAddress;
-  const Record* record;
+  const RawDispatchRecord* record;
 };
-using IndirectRawDispatchMemoEntry = IndirectDispatchMemoEntry<RawDispatchRecord>;
-using IndirectResolvedDispatchMemoEntry = IndirectDispatchMemoEntry<TranslatedFunctionInfo>;
 
 class TranslatedFunctionRegistry {
  public:
