@@ -46,8 +46,14 @@ void WriteCrashArtifacts(std::string_view reason, std::string_view details,
 // guest fiber. All immediate exits go through here; a bare _Exit loses the report itself.
 [[noreturn]] void EndProcessNow(int code) noexcept;
 
-// From now on a report that gets stuck (the fault hit code that holds the allocator's lock, say)
-// ends the process with code 1 after a few seconds. An open popup stops the time.
-void LimitReportingTime() noexcept;
+// Claims the report of a native fault, an abort or a terminate for the calling thread. False when
+// this thread has it already, so that the report itself failed: end the process. When another
+// thread is reporting, waits for that one to end the process. From the claim on, a report that
+// gets stuck (the fault hit code that holds the allocator's lock, say) ends the process with code
+// 1 after half a minute; an open popup stops that time.
+bool ClaimFatalReport() noexcept;
+
+// Returns unless another thread is reporting: then that thread ends the process.
+void WaitForOtherFatalReport() noexcept;
 
 }  // namespace RuntimeCrash

@@ -1,6 +1,7 @@
 // Until the graphics bridge is built: commands and pictures go nowhere, and nothing ever waits.
 #include "bridge/gx_fifo.h"
 #include "bridge/gx_gpu_thread.h"
+#include "bridge/gx_stream.h"
 #include "bridge/guest_write_generations.h"
 #include "diagnostics/fatal_report.h"
 #include "graphics_hooks.h"
@@ -40,3 +41,6 @@ void VI_HLE_PresentFrame(bool, bool) {}
 void BeginNextOchreFrameWithRetry(u32) {}
 void ProcessOchreEvents(const OchreEvent*) {}
 void ExitForOchreWindowClose() { RuntimeCrash::EndProcessNow(0); }
+
+void GxGuestWrite::InstallOchreHooks() {}
+void KelvaneGxStream::Install() {}

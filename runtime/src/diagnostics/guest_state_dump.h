@@ -1,0 +1,36 @@
+// Guest state as text for reports: registers, stack, memory images.
+//
+// All of it works on any thread and at any moment: it reads guest memory only where it is plain
+// RAM, takes no lock, never throws and stays short on garbage.
+#pragma once
+
+#include <filesystem>
+#include <iosfwd>
+#include <string>
+#include <string_view>
+
+#include "platform/types.h"
+
+struct CpuContext;
+
+// Name of the guest entry function that is running; empty before. Written once, by start-up.
+extern std::string g_lastEntryLabel;
+
+namespace SystemBridge {
+
+// Registers, the functions they point into, and the stack. A null context says so in a line.
+void DumpCpuState(std::ostream& out, const CpuContext* context) noexcept;
+// The same on standard error.
+void DumpCpuState(const CpuContext* context) noexcept;
+
+// Plain words on the commonest causes of a jump into nowhere. Nothing when a pointer is null.
+void DumpCrashHeuristics(std::ostream& out, const CpuContext* context,
+                         const u32* jumpTarget) noexcept;
+
+// The bytes of MEM1 into `path` and those of MEM2 into `path`.mem2; says so in `log`.
+void WriteGuestMemorySnapshot(std::ostream& log, const std::filesystem::path& path);
+
+// One value of a dump: " label=0x0000ABCD<function+0x10>" and a preview of text it points at.
+void PrintGuestValue(std::ostream& out, std::string_view label, u32 value);
+
+}  // namespace SystemBridge

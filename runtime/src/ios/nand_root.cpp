@@ -1,0 +1,164 @@
+#include "ios/nand_root.h"
+
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <ctime>
+#include <fstream>
+#include <iostream>
+
+#include "diagnostics/fatal_report.h"
+#include "ios/console_settings.h"
+#include "ios/title_identity.h"
+#include "runtime_config.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The console's message service as it is before its first use.
+constexpr const char* kBootstrapFiles[] = {
+    "shared2/wc24/misc.bin",          "shared2/wc24/nwc24dl.bin",
+    "shared2/wc24/nwc24fl.bin",       "shared2/wc24/nwc24fls.bin",
+    "shared2/wc24/nwc24msg.cbk",      "shared2/wc24/nwc24msg.cfg",
+    "shared2/wc24/mbox/Readme.txt",   "shared2/wc24/mbox/wc24recv.ctl",
+    "shared2/wc24/mbox/wc24recv.mbx", "shared2/wc24/mbox/wc24send.ctl",
+    "shared2/wc24/mbox/wc24send.mbx"};
+
+bool IsFolder(const fs::path& path) {
+  std::error_code error;
+  return fs::is_directory(path, error);
+}
+
+bool HoldsBootstrapFiles(const fs::path& folder) { return IsFolder(folder / "shared2" / "wc24"); }
+
+void Log(const char* text, const fs::path& path) {
+  std::cerr << "[nand] " << text << RuntimeConfigFile::PathToUtf8(path) << std::endl;
+}
+
+// Tells the player later that this folder is the program's and not a copy of a console.
+void WriteMarker(const fs::path& root) {
+  const fs::path marker = root / ".vrk_recompiled_managed_nand";
+  std::error_code error;
+  if (fs::exists(marker, error)) return;
+  std::ofstream file(marker);
+  if (!file) RuntimeNandPath::FailNandRoot("Managed NAND root is not writable", root);
+  file << "version=1\n";
+  file.close();
+  if (!file) {
+    RuntimeNandPath::FailNandRoot("Unable to finish managed NAND initialization", root);
+  }
+}
+
+fs::path PrepareTitleFolder(const fs::path& root) {
+  const fs::path folder =
+      root / fmt::format("title/{:08x}/{:08x}/data", kGameTitleIdHigh, CurrentVrkTitleIdLo());
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (!IsFolder(folder)) {
+    RuntimeNandPath::FailNandRoot("Unable to prepare title data directory", folder);
+  }
+  Log("[kelvane-title-data-directory] path=", folder);
+  return root;
+}
+
+}  // namespace
+
+const fs::path& RuntimeNandPath::DiscoverNandRootPath() {
+  static const auto& root = *new fs::path([] {
+    fs::path found = ResolveNandRootPath();
+    std::string message;
+    if (!RuntimeNandSettings::Ensure(found, message, std::time(nullptr))) {
+      FailNandRoot(message.c_str(), RuntimeNandSettings::FilePath(found));
+    }
+    return found;
+  }());
+  return root;
+}
+
+fs::path RuntimeNandPath::ResolveNandRootPath() {
+  const std::string configured = RuntimeConfigFile::Get().nand_root.value_or("");
+  if (configured.empty()) return CreateManagedNandRoot();
+  const fs::path root = RuntimeConfigFile::ResolveRelativeToConfig(configured);
+  if (!IsFolder(root)) FailNandRoot("Configured NAND root is not an existing directory", root);
+  if (!SeedMissingBootstrapFiles(root)) {
+    std::cerr << "[nand] first-run WC24 seeding failed for the configured NAND root" << std::endl;
+  }
+  return root;
+}
+
+fs::path RuntimeNandPath::ManagedNandRootPath() {
+  return RuntimeConfigFile::ApplicationDataDirectory() / "NAND";
+}
+
+fs::path RuntimeNandPath::CreateManagedNandRoot() {
+  const fs::path root = ManagedNandRootPath();
+  std::error_code error;
+  fs::create_directories(root, error);
+  if (!IsFolder(root)) FailNandRoot("Unable to create managed NAND root", root);
+  if (!SeedMissingBootstrapFiles(root)) FailNandRoot("Unable to initialize managed NAND", root);
+  WriteMarker(root);
+  Log("using managed NAND root: ", root);
+  return root;
+}
+
+std::optional<fs::path> RuntimeNandPath::BootstrapPayloadPath() {
+  if (const auto program = RuntimeConfigFile::ExecutableDirectory()) {
+    const fs::path shipped = *program / "wii_bootstrap";
+    if (HoldsBootstrapFiles(shipped)) return shipped;
+  }
+  // A developer starts the program somewhere below the sources.
+  std::error_code error;
+  for (fs::path folder = fs::current_path(error); !folder.empty();) {
+    const fs::path source = folder / "runtime" / "assets" / "wii";
+    if (HoldsBootstrapFiles(source)) return source;
+    const fs::path parent = folder.parent_path();
+    if (parent == folder) break;
+    folder = parent;
+  }
+  return std::nullopt;
+}
+
+bool RuntimeNandPath::SeedMissingBootstrapFiles(const fs::path& root) {
+  const auto payload = BootstrapPayloadPath();
+  if (!payload) return false;
+  for (const char* file : kBootstrapFiles) {
+    std::error_code error;
+    if (CopyBootstrapFile(*payload, root, file, error)) continue;
+    Log("could not create ", root / file);
+    return false;
+  }
+  return true;
+}
+
+bool RuntimeNandPath::CopyBootstrapFile(const fs::path& payload, const fs::path& root,
+                                        const fs::path& relative, std::error_code& error) {
+  const fs::path destination = root / relative;
+  if (fs::exists(destination, error)) {
+    error.clear();
+    return true;
+  }
+  fs::create_directories(destination.parent_path(), error);
+  return !error && fs::copy_file(payload / relative, destination, error) && !error;
+}
+
+void RuntimeNandPath::FailNandRoot(const char* message, const fs::path& path) {
+  std::string text = message ? message : "The configured NAND could not be initialized.";
+  const std::string name = RuntimeConfigFile::PathToUtf8(path);
+  std::fprintf(stderr, "[nand] ERROR: %s%s%s\n", text.c_str(), name.empty() ? "" : ": ",
+               name.c_str());
+  std::fprintf(stderr, "[nand] Set [paths] nand_root in Config.toml.\n");
+  if (!name.empty()) text += "\n\nPath: " + name;
+  text += "\n\nSet [paths] nand_root in Config.toml and try again.";
+  RuntimeCrash::WriteCrashArtifacts("nand_root", text, nullptr);
+  SetRuntimeExitCode(1);
+  ShowRuntimeFatalPopup("NAND initialization failed", text);
+  MarkFatalErrorReported();
+  // Possibly not the main thread, whose objects must then live on.
+  RuntimeCrash::EndProcessNow(1);
+}
+
+const fs::path& GetNandBasePath() {
+  static const auto& base = *new fs::path(PrepareTitleFolder(RuntimeNandPath::DiscoverNandRootPath()));
+  return base;
+}

@@ -1,0 +1,12 @@
+// Until the overlay and the services around it are built: nothing is shown, asked or announced.
+#include "overlay/discord_presence.h"
+#include "overlay/key_icons.h"
+#include "overlay/settings_overlay.h"
+#include "overlay/update_check.h"
+
+void settings_overlay::InitializeRuntimeSettings() {}
+void settings_overlay::ImGuiInit(const OchreWindowSize*) {}
+void UpdateCheck::Start() {}
+void DiscordPresence::Initialize(const std::string&, const std::string&) {}
+void DiscordPresence::Shutdown() {}
+bool KelvaneKeyIcons::Generate(const std::filesystem::path&) { return false; }

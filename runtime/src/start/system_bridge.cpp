@@ -1,0 +1,130 @@
+#include "start/system_bridge.h"
+
+#include <fmt/format.h>
+
+#include <iostream>
+#include <vector>
+
+#include "disc/file_system_table.h"
+#include "embedded_image.h"
+
+u32 g_dvdFstReservedBase = 0;
+u32 g_dvdFstReservedSize = 0;
+
+namespace SystemBridge {
+namespace {
+
+// What the console's boot code knows of the disc.
+constexpr u32 kGameCode = 0x5158374E;  // "QX7N"
+constexpr u32 kMakerCode = 0x32340000;  // "24", then disc 0, version 0
+
+constexpr u32 kMem1ArenaLow = 0x8069C3C0;   // the end of the executable's data
+constexpr u32 kMem1ArenaHigh = 0x817F0520;
+constexpr u32 kFileSystemTableSize = 0x200000;
+
+struct SeedEntry {
+  u32 address;
+  u32 value;
+  const char* label;
+  bool force;  // replaces what is there already
+};
+
+std::vector<SeedEntry> SeedsOfEveryConsole() {
+  return {
+      {0x80000000, kGameCode, "Disc game code", false},
+      {0x80000004, kMakerCode, "Disc ID tail", false},
+      {0x80003180, kGameCode, "OS app game code", false},
+      {0x80003194, kGameCode, "OS app gamename", false},
+      {0x800000F8, 243'000'000, "__OSBusClock", false},
+      {0x800000FC, 729'000'000, "__OSClock", false},
+      {0x80003140, 0x00240E18, "IOS36 version", false},
+      {0x80003144, 0x00030110, "IOS36 date", false},
+  };
+}
+
+std::vector<SeedEntry> SeedsOfMem1(u32 size) {
+  return {
+      {0x80000028, size, "Legacy MEM1 size", true},
+      {0x80000030, kMem1ArenaLow, "Legacy MEM1 arena lo", true},
+      {0x80000034, kMem1ArenaHigh, "Legacy MEM1 arena hi", true},
+      {0x800000F0, size, "Legacy simulated MEM1 size", true},
+      {0x80003100, size, "Physical MEM1 size", true},
+      {0x80003104, size, "Simulated MEM1 size", true},
+      {0x80003108, 0x80000000 + size, "MEM1 end", true},
+      {0x8000310C, kMem1ArenaLow, "MEM1 arena lo", true},
+      {0x80003110, kMem1ArenaHigh, "MEM1 arena hi", true},
+  };
+}
+
+// The top of MEM2 belongs to the I/O processor; the file-system table lies right below it, out of
+// the arena that the game hands out.
+std::vector<SeedEntry> SeedsOfMem2(u32 size) {
+  const u32 end = 0x90000000 + size;
+  return {
+      {0x80003118, size, "Physical MEM2 size", true},
+      {0x8000311C, size, "Simulated MEM2 size", true},
+      {0x80003120, end - 0x20000, "MEM2 end", true},
+      {0x80003124, 0x90000800, "MEM2 arena lo", true},
+      {0x80003128, g_dvdFstReservedBase, "MEM2 arena hi", true},
+      {0x80003130, end - 0x40000, "IPC Buffer lo", true},
+      {0x80003134, end - 0x20000, "IPC Buffer hi", true},
+      {0x80003138, 2, "Hollywood revision", true},
+      {0x80003148, end - 0x20000, "IOS reserved lo", true},
+      {0x8000314C, end, "IOS reserved hi", true},
+  };
+}
+
+bool Apply(const SeedEntry& seed) {
+  if (seed.value == 0 || !Memory::Contains(seed.address, 4)) return false;
+  if (!seed.force && Memory::Read32(seed.address) != 0) return false;
+  Memory::Write32(seed.address, seed.value);
+  return true;
+}
+
+u32 RegionSize(const Memory::Config& config, std::string_view name) {
+  const Memory::RegionConfig* region = FindRegionConfig(config, name);
+  return region ? static_cast<u32>(region->size) : 0;
+}
+
+}  // namespace
+
+void Initialize() {
+  const Memory::Config config = Memory::Config::WiiDefaults();
+  Memory::Init(config);
+  SeedLowMemDefaults(config);
+  std::cerr << "[runtime] Initializing data sections from embedded DOL/REL data" << std::endl;
+  InitializeDataSections();
+  KelvanePublishDvdFst();
+}
+
+const Memory::RegionConfig* FindRegionConfig(const Memory::Config& config, std::string_view name) {
+  for (const Memory::RegionConfig& region : config.regions) {
+    if (region.name == name) return &region;
+  }
+  return nullptr;
+}
+
+void SeedLowMemDefaults(const Memory::Config& config) {
+  const u32 mem1Size = RegionSize(config, "MEM1");
+  const u32 mem2Size = RegionSize(config, "MEM2");
+  int written = 0;
+  const auto apply = [&written](const std::vector<SeedEntry>& seeds) {
+    for (const SeedEntry& seed : seeds) written += Apply(seed) ? 1 : 0;
+  };
+  apply(SeedsOfEveryConsole());
+  if (mem1Size != 0) apply(SeedsOfMem1(mem1Size));
+  if (mem2Size != 0) {
+    g_dvdFstReservedSize = kFileSystemTableSize;
+    g_dvdFstReservedBase = 0x90000000 + mem2Size - 0x40000 - kFileSystemTableSize;
+    apply(SeedsOfMem2(mem2Size));
+  }
+  if (written == 0) return;
+  std::cerr << "[runtime] Seeded " << written << " low-memory default(s)" << std::endl;
+  if (mem2Size == 0) return;
+  std::cerr << fmt::format("[runtime] MEM2 defaults active -> size={} MB, arena 0x{:X} - 0x{:X}\n",
+                           Memory::Read32(0x8000311C) >> 20, Memory::Read32(0x80003124),
+                           Memory::Read32(0x80003128))
+            << std::flush;
+}
+
+}  // namespace SystemBridge
