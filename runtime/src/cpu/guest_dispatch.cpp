@@ -13,8 +13,8 @@ constexpr u32 kMemoSlots = 512;
 
 struct RawMemoSlot {
   IndirectRawDispatchMemoEntry lookup;
-  // The record's function when a call needs no preparation at all, else null. It makes a
-  // remembered call half as expensive as going through the record (2.2 ns instead of 4 ns).
+  // The record's function when a call needs no preparation at all, else null. Going through the
+  // record instead takes a remembered call from 2.9 ns to 4 ns.
   TranslatedFunction plainFunction;
 };
 constinit thread_local RawMemoSlot g_indirectRawDispatchMemo[kMemoSlots]{};
@@ -42,8 +42,14 @@ struct CallTarget {
   bool preserveGprs;
 };
 
-// Kept apart so that the plain case below needs no stack for the saved registers.
-[[gnu::noinline]] void CallPreserving(const CallTarget& target, CpuContext* context) {
+template <u32 kFprSaveMask>
+void CallInCurrentContext(const CallTarget& target, CpuContext* context) {
+  const PpcNonvolatileFprGuard floats(context, kFprSaveMask);
+  target.function(context);
+}
+
+// Any registers, any context.
+void CallPreserving(const CallTarget& target, CpuContext* context) {
   const PpcNonvolatileFprGuard floats(context, target.fprSaveMask);
   const PpcNonvolatileGprGuard integers(target.preserveGprs ? context : nullptr);
   if (context == g_currentCpuContext) {
@@ -58,11 +64,18 @@ void Call(const CallTarget& target, CpuContext* context) {
   const TranslatedExecutionScope executing(target.guestAddress != 0
                                                ? target.guestAddress
                                                : RecompMod::g_currentTranslatedExecutionAddress);
-  if (target.fprSaveMask == 0 && !target.preserveGprs && context == g_currentCpuContext) [[likely]] {
-    target.function(context);
-  } else {
-    CallPreserving(target, context);
+  if (context == g_currentCpuContext && !target.preserveGprs) {
+    // Four of five functions with a mask have one of these. Knowing it at compile time takes their
+    // calls from 18 ns to 7 ns.
+    switch (target.fprSaveMask) {
+      case 0: return CallInCurrentContext<0>(target, context);
+      case 0x80000000: return CallInCurrentContext<0x80000000>(target, context);
+      case 0xC0000000: return CallInCurrentContext<0xC0000000>(target, context);
+      case 0xE0000000: return CallInCurrentContext<0xE0000000>(target, context);
+      default: break;
+    }
   }
+  CallPreserving(target, context);
 }
 
 bool CallRecord(const RawDispatchRecord* record, CpuContext* context) {
