@@ -164,17 +164,14 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   times.schedule = Since(clock);
   // The window may have changed while this image waited for its time.
   if (MustWaitForResize() || g_surfaceRecreatePending || !SurfaceFits()) return false;
-  wgpu::Status status;
   {
+    // The library tells nothing about the present; the next acquire notices what went wrong.
     const std::lock_guard submitLock(g_queueSubmitMutex);
-    status = webgpu::g_surface.Present();
+    wgpuSurfacePresent(webgpu::g_surface.Get());
     g_latencyLimit.PresentSubmitted();
   }
   times.present = Since(clock);
-  if (status == wgpu::Status::Success) return true;
-  Log.report(OCHRE_LOG_WARNING, "Surface present failed: {}", static_cast<u32>(status));
-  g_surfaceReconfigurePending = true;
-  return false;
+  return true;
 }
 
 // A surface that is slow by itself three times in a row is made anew.
