@@ -50,8 +50,9 @@ std::vector<u8> Returns(size_t count) {
 
 }  // namespace
 
-void WriteExecutableImage(FunctionList& list, std::span<const u8> assets, const std::filesystem::path& folder) {
-  if (assets.size() > kDataEnd - kData) throw std::runtime_error("the assets don't fit into the executable");
+void WriteExecutableImage(FunctionList& list, const AssetPack& assets, const std::filesystem::path& folder) {
+  const std::vector<u8> data = assets.Bytes();
+  if (data.size() > kDataEnd - kData) throw std::runtime_error("the assets don't fit into the executable");
 
   const std::vector<u8> empty(32);
   const Section sections[] = {
@@ -62,7 +63,7 @@ void WriteExecutableImage(FunctionList& list, std::span<const u8> assets, const 
       {"_ctors", "kData__ctors", 0x80575680, empty},
       {"_dtors", "kData__dtors", 0x80575F40, empty},
       {"_rodata", "kData__rodata", kRodata, Constants(list)},
-      {"_data", "kData__data", kData, {assets.begin(), assets.end()}},
+      {"_data", "kData__data", kData, data},
       {"_sdata", "kData__sdata", 0x806781C0, empty},
       {"_sdata2", "kData__sdata2", 0x8067E9C0, empty},
   };
@@ -91,4 +92,15 @@ void WriteExecutableImage(FunctionList& list, std::span<const u8> assets, const 
   texts.Line("#pragma once\n\n#include \"platform/types.h\"\n");
   for (const GuestText& text : list.texts) texts.Line("inline constexpr u32 k{} = 0x{:08X};", text.name, text.address);
   texts.Write();
+
+  SourceFile places(folder / "guest_assets.h");
+  places.Line("// Generated: where the game's art lies. Offsets hold in the executable's copy and in the disc's file.");
+  places.Line("#pragma once\n\n#include \"platform/types.h\"\n\nnamespace Assets {{\n");
+  places.Line("inline constexpr u32 kEmbedded = 0x{:08X};", kData);
+  places.Line("inline constexpr u32 kSize = 0x{:X};\n", data.size());
+  for (const Asset& asset : assets.Assets()) {
+    places.Line("inline constexpr u32 k{} = 0x{:X};  // {} bytes", asset.name, asset.offset, asset.size);
+  }
+  places.Line("\n}}  // namespace Assets");
+  places.Write();
 }

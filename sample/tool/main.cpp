@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <exception>
 
+#include "tool/art/art.h"
 #include "tool/disc_image.h"
 #include "tool/dispatch_tables.h"
 #include "tool/executable_image.h"
@@ -18,10 +19,10 @@ int main(int count, char** arguments) {
   try {
     FunctionList list = ReadFunctionList(arguments[1]);
     const std::filesystem::path sources = arguments[2];
-    const std::vector<u8> assets(32);
-    WriteExecutableImage(list, assets, sources);
+    const AssetPack art = BuildArt();
+    WriteExecutableImage(list, art, sources);
     WriteDispatchTables(list, sources);
-    const DiscFile files[] = {{"assets.bin", assets}};
+    const DiscFile files[] = {{"assets.bin", art.Bytes()}};
     WriteIfChanged(arguments[3], BuildDiscImage(files));
     return 0;
   } catch (const std::exception& error) {

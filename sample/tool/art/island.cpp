@@ -1,0 +1,73 @@
+// The island: a field of heights, its vertex arrays, the display list that draws it and the places of
+// what stands on it.
+#include <numbers>
+
+#include "tool/art/art.h"
+#include "tool/art/image.h"
+
+namespace {
+
+constexpr u32 kSide = 33;           // points along an edge
+constexpr f32 kReach = 14;          // the field covers -14..14 metres
+constexpr f32 kPositionUnit = 256;  // steps in a metre and in a texture's width
+constexpr u8 kDrawTriangles = 0x90 | 2;  // with vertex format 2
+
+f32 Along(u32 index) { return (static_cast<f32>(index) / (kSide - 1) * 2 - 1) * kReach; }
+
+// Gentle hills that sink below the water before the field ends.
+f32 Height(f32 x, f32 z) {
+  const f32 radius = std::hypot(x, z);
+  const f32 shore = 11.2f + 1.6f * (Clouds(std::atan2(z, x) * 2 + 8, 0.5f, 64, 71, 2) - 0.5f) * 2;
+  const f32 hills = 0.25f + 0.95f * Clouds(x * 0.22f + 16, z * 0.22f + 16, 64, 73, 3);
+  const f32 middle = SmoothStep(1.5f, 5, radius);  // a flat place to start on
+  return Mix(Mix(0.45f, hills, middle), -1.1f, SmoothStep(shore - 2.2f, shore + 1.2f, radius));
+}
+
+s16 Fixed(f32 value) { return static_cast<s16>(std::lround(value * kPositionUnit)); }
+
+}  // namespace
+
+void AddIsland(AssetPack& pack) {
+  BigEndianBytes positions, normals, coordinates;
+  for (u32 row = 0; row < kSide; ++row) {
+    for (u32 column = 0; column < kSide; ++column) {
+      const f32 x = Along(column), z = Along(row);
+      positions.Put(Fixed(x));
+      positions.Put(Fixed(Height(x, z)));
+      positions.Put(Fixed(z));
+      const f32 slopeX = (Height(x + 0.4f, z) - Height(x - 0.4f, z)) / 0.8f;
+      const f32 slopeZ = (Height(x, z + 0.4f) - Height(x, z - 0.4f)) / 0.8f;
+      const f32 length = std::sqrt(slopeX * slopeX + 1 + slopeZ * slopeZ);
+      for (const f32 part : {-slopeX, 1.0f, -slopeZ}) normals.Put(static_cast<s8>(std::lround(part / length * 64)));
+      coordinates.Put(Fixed(x / 5));
+      coordinates.Put(Fixed(z / 5));
+    }
+  }
+  pack.Add("IslandPositions", positions.Bytes());
+  pack.Add("IslandNormals", normals.Bytes());
+  pack.Add("IslandCoordinates", coordinates.Bytes());
+
+  BigEndianBytes list;
+  list.Put(kDrawTriangles);
+  list.Put(static_cast<u16>((kSide - 1) * (kSide - 1) * 6));
+  for (u32 row = 0; row + 1 < kSide; ++row) {
+    for (u32 column = 0; column + 1 < kSide; ++column) {
+      const u32 corner = row * kSide + column;
+      for (const u32 point : {corner, corner + 1, corner + kSide, corner + 1, corner + kSide + 1, corner + kSide}) {
+        for (int attribute = 0; attribute < 3; ++attribute) list.Put(static_cast<u16>(point));
+      }
+    }
+  }
+  list.AlignTo(32);  // with commands that do nothing
+  pack.Add("IslandList", list.Bytes());
+
+  // Eight pillars in a ring, then the sixteen fireflies' homes: x and z.
+  BigEndianBytes places;
+  for (u32 i = 0; i < 24; ++i) {
+    const f32 turn = i < 8 ? (static_cast<f32>(i) + 0.5f) / 8 : static_cast<f32>(i) * 0.381966f;
+    const f32 radius = i < 8 ? 12.9f : 2.5f + 6.2f * std::sqrt(static_cast<f32>(i - 7) / 16);
+    places.Put(Fixed(radius * std::cos(2 * std::numbers::pi_v<f32> * turn)));
+    places.Put(Fixed(radius * std::sin(2 * std::numbers::pi_v<f32> * turn)));
+  }
+  pack.Add("Places", places.Bytes());
+}
