@@ -54,7 +54,7 @@ bool FogIsMasked(const GXState& state) {
 
 void FillShaderConfig(ShaderConfig& shader, GXPrimitive primitive, GXVtxFmt format) {
   const GXState& state = g_gxState;
-  shader.fogType = FogIsMasked(state) ? GX_FOG_NONE : u8(state.fog.type);
+  shader.fogType = FogIsMasked(state) ? u8{GX_FOG_NONE} : u8(state.fog.type);
   if (shader.fogType != GX_FOG_NONE && (state.fogRange[0] >> 10 & 1)) shader.flags |= kShaderFogRange;
 
   u32 offset = 0;

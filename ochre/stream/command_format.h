@@ -60,6 +60,7 @@ inline constexpr u8 kCpArrayStride = 0xB0;
 
 // XF registers.
 inline constexpr u16 kXfRegisters = 0x1000;  // below: matrices and lights
+inline constexpr u16 kXfVertexContents = 0x1008;  // colours, normals, texture coordinates of a vertex
 inline constexpr u16 kXfNumChans = 0x1009;
 inline constexpr u16 kXfAmbientColor0 = 0x100A;
 inline constexpr u16 kXfMaterialColor0 = 0x100C;

@@ -27,8 +27,4 @@ bool dispatch_pending_host_callback();  // false: none was pending
 bool submit_raw_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count,
                      u32 size);
 
-// Abandons a draw between GXBegin and GXEnd.
-void abort_vertex_writer();
-bool in_begin();
-
 }  // namespace ochre::gx::fifo

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "ochre/stream/command_format.h"
+#include "ochre/stream/stream_buffer.h"
 
 namespace ochre::gx::fifo {
 
@@ -15,16 +16,21 @@ void init();  // fresh and empty; whatever the decoder knows is forgotten
 
 // ---- Display lists ----
 void begin_display_list(void* buffer, u32 size);
-// The recorded length, padded with zero bytes to a multiple of 32.
+// The recorded length, padded with zero bytes to a multiple of 32. A list that did not fit is cut
+// off, never misaligned.
 u32 end_display_list();
 bool in_display_list();
 
 // ---- Bytes ----
 const u8* get_buffer_data();
 u32 get_buffer_size();
-void clear_buffer();         // drops what was not decoded yet
+void clear_buffer();             // drops what was not decoded yet
 void truncate_buffer(u32 size);  // ... from this position on
 void write_data_bulk(const void* bytes, u32 size);
+
+// ---- A draw's header and vertices travel together: nothing is handed over in between ----
+bool in_begin();
+void set_in_begin(bool open);
 
 // ---- Does the decoder hold the vertex registers that the library last wrote? A called display list
 // may have loaded others; then the next setter writes its register even without a change. ----
@@ -37,18 +43,19 @@ void note_vat_emitted(u32 format);
 bool note_display_list_called(const void* list, u32 size);
 
 namespace detail {
-struct ProducerBuffer {
-  u8* data = nullptr;
-  u32 size = 0;
-  u32 capacity = 0;
+// Never destroyed: other threads may still write while the process ends.
+union ProducerStorage {
+  constexpr ProducerStorage() : buffer() {}
+  ~ProducerStorage() {}
+  StreamBuffer buffer;
 };
-extern ProducerBuffer g_producer;
+extern ProducerStorage g_producer;
 extern bool g_recording;
 void write_slow(const void* bytes, u32 size);  // grows the buffer, or records
 }  // namespace detail
 
 inline void write_data(const void* bytes, u32 size) {
-  detail::ProducerBuffer& buffer = detail::g_producer;
+  StreamBuffer& buffer = detail::g_producer.buffer;
   if (detail::g_recording || buffer.capacity - buffer.size < size) {
     detail::write_slow(bytes, size);
     return;

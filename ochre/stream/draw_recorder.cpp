@@ -1,0 +1,155 @@
+#include "ochre/stream/draw_recorder.h"
+
+#include <vector>
+
+#include "ochre/core/recording.h"
+#include "ochre/core/staging.h"
+#include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/state/gx_state.h"
+#include "ochre/state/vertex_size.h"
+#include "ochre/stream/index_template.h"
+#include "ochre/stream/pipeline_state.h"
+#include "ochre/texture/texture_resolve.h"
+
+namespace ochre::gx::fifo {
+namespace {
+
+constexpr u32 kMaxMergedVertices = 0x10000;  // indices have 16 bits
+
+struct Draw {
+  GXPrimitive primitive;
+  GXVtxFmt format;
+  const u8* vertices;
+  u16 count;
+  u32 size;  // of the vertices in bytes
+};
+
+bool IsIndexed(u32 attr) {
+  return g_gxState.vtxDesc[attr] == GX_INDEX8 || g_gxState.vtxDesc[attr] == GX_INDEX16;
+}
+
+u64 ArraySize(const ArrayState& array) { return array.data == nullptr ? 0 : array.size; }
+
+// The draw before, when this one can continue it.
+DrawData* FindMergePartner(const Draw& draw) {
+  if (g_gxState.stateDirty || is_expanded(draw.primitive)) return nullptr;
+  DrawData* last = gfx::get_last_draw_command<DrawData>();
+  if (last == nullptr || last->expanded || last->instanceCount != 1 ||
+      last->vertexCount + draw.count > kMaxMergedVertices) {
+    return nullptr;
+  }
+  return last;
+}
+
+bool HasSpace(const Draw& draw, bool merged) {
+  gfx::StagingRequest request{
+      .vertex = draw.size,
+      .index = index_template(draw.primitive, draw.count).size() * sizeof(u16),
+  };
+  if (!merged) {
+    const PipelineState& state = resolve_pipeline_state(draw.primitive, draw.format);
+    request.uniform = gfx::staging_uniform_bytes(state.info.uniformSize);
+    for (u32 attr = GX_VA_POS; attr <= GX_VA_TEX7; ++attr) {
+      const ArrayState& array = g_gxState.arrays[attr];
+      if (IsIndexed(attr) && array.staged.size == 0) {
+        request.storage += gfx::staging_storage_bytes(ArraySize(array));
+      }
+    }
+  }
+  return gfx::staging_has_space(request);
+}
+
+gfx::Range PushIndices(std::span<const u16> indices) {
+  return gfx::push_indices(reinterpret_cast<const u8*>(indices.data()), indices.size_bytes());
+}
+
+// Staging puts the new bytes right behind the partner's, so its ranges simply grow.
+void Merge(DrawData& partner, const Draw& draw) {
+  static std::vector<u16> s_indices;
+  const std::span<const u16> indices = index_template(draw.primitive, draw.count);
+  s_indices.resize(indices.size());
+  const u16 base = u16(partner.vertexCount);
+  for (size_t i = 0; i < indices.size(); ++i) s_indices[i] = u16(indices[i] + base);
+
+  partner.vertRange.size += gfx::push_verts(draw.vertices, draw.size).size;
+  partner.idxRange.size += PushIndices(s_indices).size;
+  partner.vertexCount += draw.count;
+  partner.indexCount += u32(indices.size());
+  ++gfx::g_mergedDrawCallCount;
+}
+
+// Each array goes up once in a batch, until it changes.
+BindGroupRanges StageArrays() {
+  BindGroupRanges ranges;
+  for (u32 attr = GX_VA_POS; attr <= GX_VA_TEX7; ++attr) {
+    if (!IsIndexed(attr)) continue;
+    ArrayState& array = g_gxState.arrays[attr];
+    if (array.staged.size == 0) {
+      array.staged = gfx::push_storage(static_cast<const u8*>(array.data), ArraySize(array));
+    }
+    ranges.arrayRanges[attr - GX_VA_POS] = array.staged;
+  }
+  return ranges;
+}
+
+u32 InstanceCount(const Draw& draw) {
+  switch (draw.primitive) {
+    case GX_LINES: return draw.count / 2;
+    case GX_LINESTRIP: return draw.count - 1;
+    case GX_POINTS: return draw.count;
+    default: return 1;
+  }
+}
+
+void RecordUnmerged(const Draw& draw) {
+  const gfx::Range vertices = gfx::push_verts(draw.vertices, draw.size);
+  const std::span<const u16> indices = index_template(draw.primitive, draw.count);
+  const gfx::Range indexRange = PushIndices(indices);
+  const BindGroupRanges arrays = StageArrays();
+
+  const PipelineState& state = resolve_pipeline_state(draw.primitive, draw.format);
+  resolve_sampled_textures(state.info);
+  TextureBindGroup textures = build_bind_groups(state.info);
+  gfx::push_draw_command(DrawData{
+      .pipeline = state.pipeline,
+      .fallbackPipeline = state.fallbackPipeline,
+      .vertRange = vertices,
+      .idxRange = indexRange,
+      .uniform = build_uniform(state.info, vertices.offset, arrays),
+      .vertexCount = draw.count,
+      .indexCount = u32(indices.size()),
+      .instanceCount = InstanceCount(draw),
+      .expanded = is_expanded(draw.primitive),
+      .textureBindGroupId = textures.id,
+      .textureBindGroup = std::move(textures.group),
+      .dstAlpha = state.dstAlpha == -1 ? -1 : g_gxState.dstAlpha,
+  });
+  g_gxState.stateDirty = false;
+}
+
+}  // namespace
+
+u32 current_vertex_size(GXVtxFmt format) {
+  if (g_gxState.lastVtxFmt != format) {
+    g_gxState.lastVtxSize = u16(vertex_size(format));
+    g_gxState.lastVtxFmt = format;
+    mark_dirty();  // a draw in another format continues none
+  }
+  return g_gxState.lastVtxSize;
+}
+
+bool record_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count, bool mayMerge) {
+  // Everything culled; only lines and points have no faces.
+  if (g_gxState.cullMode == GX_CULL_ALL && !is_expanded(primitive)) return true;
+  const Draw draw{primitive, format, vertices, count, count * current_vertex_size(format)};
+  DrawData* partner = mayMerge ? FindMergePartner(draw) : nullptr;
+  if (!HasSpace(draw, partner != nullptr)) return false;
+  if (partner != nullptr) {
+    Merge(*partner, draw);
+  } else {
+    RecordUnmerged(draw);
+  }
+  return true;
+}
+
+}  // namespace ochre::gx::fifo
