@@ -18,6 +18,7 @@
 #include "ochre/present/present_statistics.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/viewport_mapping.h"
+#include "ochre/stream/pipeline_state.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/texture/palette_conversion.h"
 #include "ochre/window/window.h"
@@ -144,6 +145,7 @@ void shutdown() {
   tex_copy_conv::shutdown();
   gx::shutdown();
   shutdown_pipeline_cache();
+  gx::fifo::forget_pipeline_states();
   destroy_depth_resolve();
   destroy_shared_objects();
   destroy_staging();
