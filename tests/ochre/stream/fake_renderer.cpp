@@ -1,0 +1,144 @@
+#include "tests/ochre/stream/fake_renderer.h"
+
+#include <algorithm>
+
+#include "ochre/api/register_shadow.h"
+#include "ochre/copy/copy_texture_cache.h"
+#include "ochre/core/frame.h"
+#include "ochre/core/gpu_mutex.h"
+#include "ochre/core/recording.h"
+#include "ochre/core/video_interface.h"
+#include "ochre/log/log.h"
+#include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/state/gx_state.h"
+#include "ochre/state/pipeline_config.h"
+#include "ochre/stream/decoder.h"
+#include "ochre/stream/stream_writer.h"
+#include "ochre/texture/texture_resolve.h"
+#include "ochre/window/window.h"
+
+namespace test {
+
+FakeRenderer g_renderer;
+
+bool FakeRenderer::Logged(std::string_view part) const {
+  return std::any_of(log.begin(), log.end(), [&](const std::string& line) { return line.find(part) != line.npos; });
+}
+
+std::vector<u16> FakeRenderer::IndicesOf(const ochre::gx::DrawData& draw) const {
+  const auto first = indices.begin() + draw.idxRange.offset / 2;
+  return {first, first + draw.indexCount};
+}
+
+StreamTest::StreamTest() {
+  g_renderer = {};
+  ochre::gx::g_gxState = {};
+  ochre::gx::g_shadow = {};
+  ochre::gx::fifo::init();
+  ochre::gx::fifo::set_host_callback(nullptr);
+}
+
+u32 Decode(std::span<const u8> bytes) {
+  return ochre::gx::fifo::process(bytes.data(), u32(bytes.size()), true);
+}
+
+}  // namespace test
+
+using test::g_renderer;
+
+namespace ochre {
+
+bool log_enabled(OchreLogLevel) { return true; }
+void Module::Send(OchreLogLevel, std::string_view text) const { g_renderer.log.emplace_back(text); }
+void Module::Stop(std::string_view text) const { throw test::FatalError{std::string(text)}; }
+
+void RendererMutex::lock() { mutex_.lock(); }
+void RendererMutex::unlock() { mutex_.unlock(); }
+RendererMutex& renderer_gpu_mutex() {
+  static RendererMutex mutex;
+  return mutex;
+}
+u64 wait_for_frame_worker_sealed() { return 0; }
+gfx::Size vi::configured_fb_size() { return g_renderer.frameBuffer; }
+
+}  // namespace ochre
+
+void ochre_pop_debug_group() {}
+
+namespace ochre::gfx {
+
+u32 g_mergedDrawCallCount = 0;
+
+template <>
+gx::DrawData* get_last_draw_command<gx::DrawData>() {
+  return g_renderer.draws.empty() ? nullptr : &g_renderer.draws.back();
+}
+void push_draw_command(gx::DrawData draw) {
+  if (!g_renderer.keepsDraws) g_renderer.draws.clear();
+  g_renderer.draws.push_back(std::move(draw));
+}
+void set_viewport(const webgpu::Viewport& viewport) { g_renderer.viewports.push_back(viewport); }
+void set_scissor(const ClipRect& rect) { g_renderer.scissors.push_back(rect); }
+void push_debug_group(std::string_view name) { g_renderer.log.push_back("group " + std::string(name)); }
+void insert_debug_marker(std::string_view name) { g_renderer.log.push_back("marker " + std::string(name)); }
+u32 get_sample_count() { return 1; }
+u32 current_frame() { return 1; }
+bool is_offscreen() { return g_renderer.offscreen; }
+Size get_frame_buffer_size() { return g_renderer.renderTarget; }
+Size get_render_target_size() { return g_renderer.renderTarget; }
+void begin_offscreen(u32, u32) { g_renderer.offscreen = true; }
+void end_offscreen() { g_renderer.offscreen = false; }
+
+Range push_verts(const u8* bytes, u64 size) {
+  const u32 offset = u32(g_renderer.vertices.size());
+  g_renderer.vertices.insert(g_renderer.vertices.end(), bytes, bytes + size);
+  return {offset, u32(size)};
+}
+Range push_indices(const u8* bytes, u64 size) {
+  const u32 offset = u32(g_renderer.indices.size() * 2);
+  const u16* indices = reinterpret_cast<const u16*>(bytes);
+  g_renderer.indices.insert(g_renderer.indices.end(), indices, indices + size / 2);
+  return {offset, u32(size)};
+}
+Range push_storage(const u8*, u64 size) { return {256 * ++g_renderer.storagePushes, u32(size)}; }
+u32 align_uniform(u32 size) { return (size + 255) & ~255u; }
+u64 staging_uniform_bytes(u64 size) { return size; }
+u64 staging_storage_bytes(u64 size) { return size; }
+bool staging_has_space(const StagingRequest& request) {
+  return g_renderer.vertices.size() + request.vertex <= g_renderer.vertexCapacity;
+}
+void split_staging_batch() {
+  ++g_renderer.splits;
+  g_renderer.vertices.clear();
+  g_renderer.indices.clear();
+  g_renderer.draws.clear();
+  if (g_renderer.onSplit) g_renderer.onSplit();
+}
+
+template <>
+u64 find_pipeline(ShaderType, const gx::PipelineConfig&, CreatePipeline) {
+  return ++g_renderer.pipelineRequests;
+}
+
+}  // namespace ochre::gfx
+
+namespace ochre::gx {
+
+wgpu::RenderPipeline create_pipeline(const PipelineConfig&) { return nullptr; }
+TextureBindGroup build_bind_groups(const ShaderInfo&) { return {}; }
+UniformBuildResult build_uniform(const ShaderInfo&, u32, const BindGroupRanges&) { return {}; }
+void resolve_sampled_textures(const ShaderInfo&) {}
+void invalidate_static_texture_cache() { ++g_renderer.textureInvalidations; }
+void evict_copy_texture(const void* destination) { g_renderer.evictedCopies.push_back(destination); }
+
+}  // namespace ochre::gx
+
+namespace ochre::window {
+
+void set_frame_buffer_aspect_fit(bool) {}
+void set_force_aspect_16_9(bool) {}
+void set_present_surface_fill(bool) {}
+OchreWindowSize get_window_size() { return {}; }
+
+}  // namespace ochre::window
