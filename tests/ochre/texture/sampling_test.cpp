@@ -10,7 +10,7 @@
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"
 #include "tests/ochre/support/test_renderer.h"
-#include "tests/ochre/texture/textured_commands.h"
+#include "tests/ochre/support/textured_commands.h"
 
 namespace {
 

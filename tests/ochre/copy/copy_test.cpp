@@ -1,0 +1,216 @@
+// Copies of the frame buffer: into guest memory, sampled by later draws, and on the screen.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "gx/gx_copy.h"
+#include "gx/gx_texture.h"
+#include "ochre/copy/guest_encoding.h"
+#include "ochre/state/gx_state.h"
+#include "ochre/stream/stream_control.h"
+#include "tests/ochre/support/test_renderer.h"
+#include "tests/ochre/support/textured_commands.h"
+
+namespace {
+
+using test::Color;
+using test::CommandBytes;
+using test::Picture;
+
+constexpr u32 kRed = 0xFF0000FF, kGreen = 0x00FF00FF, kBlue = 0x0000FFFF;
+
+std::atomic<u32> s_guestWrites;
+
+// Copies reach guest memory frames later, so it must outlive the renderer, as the real one does.
+std::span<u8> GuestMemory(size_t size) {
+  alignas(32) static u8 memory[1 << 20];
+  static size_t used = 0;
+  const std::span<u8> block(memory + used, size);
+  used += (size + 31) / 32 * 32;
+  EXPECT_LE(used, sizeof(memory));
+  return block;
+}
+
+class Copy : public testing::Test {
+ protected:
+  static void Start(const test::TestRenderer::Options& options) {
+    s_renderer.reset();
+    s_renderer = std::make_unique<test::TestRenderer>(options);
+  }
+  static void TearDownTestSuite() { s_renderer.reset(); }
+  void SetUp() override {
+    if (s_renderer == nullptr) Start({});
+  }
+
+  void Decode(const CommandBytes& commands) { s_renderer->Decode(commands); }
+  void Fill(f32 x, f32 y, f32 width, f32 height, u32 rgba) {
+    CommandBytes commands;
+    Decode(commands.FlatState().FlatRectangle(x, y, width, height, 0.5, rgba));
+  }
+  void CopyTexture(void* destination, u16 left, u16 top, u16 width, u16 height, GXTexFmt format, bool clear = false) {
+    GXSetTexCopySrc(left, top, width, height);
+    GXSetTexCopyDst(width, height, format, false);
+    GXCopyTex(destination, clear);
+  }
+  void ShowTexture(const void* data, u16 width, u16 height, u32 format, f32 x, f32 y) {
+    GXBindRawTextureMemory(0, data, width, height, format, 0);
+    CommandBytes commands;
+    Decode(test::TexturedRectangle(test::TexturedState(commands), x, y, width, height));
+  }
+
+  static inline std::unique_ptr<test::TestRenderer> s_renderer;
+};
+
+// Colour and depth of the whole frame buffer are known exactly, since a copy cleared it.
+TEST_F(Copy, EachFormatReachesGuestMemoryAsTheConsoleWritesIt) {
+  struct Case {
+    GXTexFmt format;
+    std::vector<u8> bytes;  // of one texel, or of two with four bits
+  };
+  const Case cases[] = {
+      {GX_TF_I4, {0x66}},          {GX_TF_I8, {0x6C}},          {GX_TF_IA4, {0x56}},
+      {GX_TF_IA8, {0x58, 0x6C}},   {GX_TF_RGB565, {0x99, 0xFC}}, {GX_TF_RGB5A3, {0x29, 0x3E}},
+      {GX_CTF_R4, {0x99}},         {GX_CTF_RA4, {0x59}},        {GX_CTF_RA8, {0x58, 0x9A}},
+      {GX_CTF_A8, {0x58}},         {GX_CTF_R8, {0x9A}},         {GX_CTF_G8, {0x3C}},
+      {GX_CTF_B8, {0xE7}},         {GX_CTF_RG8, {0x3C, 0x9A}},  {GX_CTF_GB8, {0xE7, 0x3C}},
+      {GX_TF_Z8, {0x12}},          {GX_TF_Z16, {0x34, 0x12}},   {GX_CTF_Z4, {0x11}},
+      {GX_CTF_Z8M, {0x34}},        {GX_CTF_Z8L, {0x56}},        {GX_CTF_Z16L, {0x56, 0x34}},
+      {GX_TF_RGBA8, {0x58, 0x9A}}, {GX_TF_Z24X8, {0xFF, 0x12}},  // green and blue follow below
+  };
+  const std::span<u8> scratch = GuestMemory(8192);
+  std::map<GXTexFmt, std::span<u8>> memory;
+  s_guestWrites = 0;
+  ochre_set_guest_write_hooks(nullptr, [](void*, u64) { ++s_guestWrites; });
+
+  s_renderer->BeginFrame();
+  CommandBytes state;
+  state.FlatState().Bp(0x40, 1 << 4).Bp(0x4F, 0x589A).Bp(0x50, 0x3CE7).Bp(0x51, 0x123456);
+  Decode(state);
+  CopyTexture(scratch.data(), 0, 0, 64, 64, GX_TF_I8, true);
+  for (const Case& c : cases) {
+    const std::span<u8> target = GuestMemory(ochre::gfx::efb_ram::encoded_size(c.format, 8, 8));
+    memory[c.format] = target;
+    CopyTexture(target.data(), 8, 8, 8, 8, c.format);
+    EXPECT_EQ(std::ranges::count(target, 0xFF), std::ssize(target)) << "nothing old may be taken for the copy";
+  }
+  s_renderer->EndFrame();
+  // Each announces the filling and the copy.
+  for (u32 frame = 0; frame < 200 && s_guestWrites < 2 * (std::size(cases) + 1); ++frame) {
+    s_renderer->BeginFrame();
+    s_renderer->EndFrame();
+  }
+  ochre_set_guest_write_hooks(nullptr, nullptr);
+  for (const Case& c : cases) {
+    const std::span<u8> bytes = memory[c.format];
+    const bool split = c.format == GX_TF_RGBA8 || c.format == GX_TF_Z24X8;
+    const std::vector<u8> second = c.format == GX_TF_RGBA8 ? std::vector<u8>{0x3C, 0xE7} : std::vector<u8>{0x34, 0x56};
+    for (size_t i = 0; i < bytes.size(); ++i) {
+      const std::vector<u8>& expected = split && i / 32 % 2 == 1 ? second : c.bytes;
+      ASSERT_EQ(bytes[i], expected[i % expected.size()]) << "format " << c.format << " byte " << i;
+    }
+  }
+}
+
+// The second copy must not show in the draw that sampled the first, though the frame is encoded later.
+TEST_F(Copy, DrawsKeepTheCopyThatTheySampled) {
+  const std::span<u8> memory = GuestMemory(16 * 16 * 4);
+  s_renderer->BeginFrame();
+  Fill(0, 0, 16, 16, kRed);
+  CopyTexture(memory.data(), 0, 0, 16, 16, GX_TF_RGBA8);
+  ShowTexture(memory.data(), 16, 16, GX_TF_RGBA8, 100, 0);
+  Fill(0, 0, 8, 16, kGreen);
+  CopyTexture(memory.data(), 0, 0, 16, 16, GX_TF_RGBA8);
+  ShowTexture(memory.data(), 16, 16, GX_TF_RGBA8, 200, 0);
+  s_renderer->EndFrame();
+  const Picture picture = s_renderer->FrameBuffer();
+  test::Show(picture, "copies");
+  EXPECT_EQ(picture.At(100, 0), (Color{255, 0, 0, 255}));
+  EXPECT_EQ(picture.At(207, 15), (Color{0, 255, 0, 255}));
+  EXPECT_EQ(picture.At(208, 15), (Color{255, 0, 0, 255}));
+
+  // Of another size the memory itself is read.
+  std::ranges::fill(memory, 0x80);
+  s_renderer->BeginFrame();
+  ShowTexture(memory.data(), 8, 8, GX_TF_RGBA8, 0, 0);
+  s_renderer->EndFrame();
+  EXPECT_EQ(s_renderer->FrameBuffer().At(3, 3), (Color{0x80, 0x80, 0x80, 0x80}));
+  GXDestroyCopyTex(memory.data());
+  ochre::gx::fifo::drain();
+  EXPECT_FALSE(ochre::gx::g_gxState.copyTexturesByAddress.contains(memory.data()));
+}
+
+// Palettes bound from guest memory have no identity of their own: both draws are in one pass.
+TEST_F(Copy, TwoPalettesOverOneCopyOfIndices) {
+  const std::span<u8> indices = GuestMemory(16 * 16);
+  std::vector<u8> first(512), second(512);
+  first[2 * 200] = 0xFC;      // entry 200: red in RGB5A3
+  second[2 * 200] = 0x80;     // ... and blue
+  second[2 * 200 + 1] = 0x1F;
+  s_renderer->BeginFrame();
+  Fill(0, 0, 16, 16, 0xC80000FF);
+  CopyTexture(indices.data(), 0, 0, 16, 16, GX_CTF_R8);
+  GXBindRawTexturePalette(0, first.data(), GX_TL_RGB5A3, 256, 1);
+  ShowTexture(indices.data(), 16, 16, GX_TF_C8, 100, 0);
+  GXBindRawTexturePalette(0, second.data(), GX_TL_RGB5A3, 256, 1);
+  ShowTexture(indices.data(), 16, 16, GX_TF_C8, 200, 0);
+  s_renderer->EndFrame();
+  const Picture picture = s_renderer->FrameBuffer();
+  EXPECT_EQ(picture.At(108, 8), (Color{255, 0, 0, 255}));
+  EXPECT_EQ(picture.At(208, 8), (Color{0, 0, 255, 255}));
+}
+
+TEST_F(Copy, EachScreenAddressKeepsItsPicture) {
+  u8 first, second;  // only the addresses count
+  GXSetDispCopySrc(0, 0, 640, 480);
+  GXSetDispCopyDst(640, 480);
+  s_renderer->BeginFrame();
+  Fill(0, 0, 640, 528, kRed);
+  GXCopyDispTracked(&first, false, 0);
+  Fill(0, 0, 640, 100, kBlue);
+  GXCopyDispTracked(&second, false, 240);
+  Picture shown = s_renderer->Shown();
+  EXPECT_EQ(shown.height, 240u);
+  EXPECT_TRUE(GXSelectTrackedDisplayCopy(&first));
+  s_renderer->EndFrame();
+  shown = s_renderer->Shown();
+  EXPECT_EQ(shown.width, 640u);
+  EXPECT_EQ(shown.height, 480u);
+  EXPECT_EQ(shown.At(10, 10), (Color{255, 0, 0, 255}));
+  s_renderer->BeginFrame();
+  EXPECT_TRUE(GXSelectTrackedDisplayCopy(&second));
+  s_renderer->EndFrame();
+  shown = s_renderer->Shown();
+  EXPECT_EQ(shown.At(10, 99), (Color{0, 0, 255, 255}));
+  EXPECT_EQ(shown.At(10, 100), (Color{255, 0, 0, 255}));
+  EXPECT_FALSE(GXSelectTrackedDisplayCopy(&shown));
+}
+
+// At twice the size copies have twice the texels, and what reaches guest memory is scaled back.
+TEST_F(Copy, FollowsTheRenderScale) {
+  Start({.scale = 2});
+  const std::span<u8> memory = GuestMemory(16 * 16);
+  s_guestWrites = 0;
+  ochre_set_guest_write_hooks(nullptr, [](void*, u64) { ++s_guestWrites; });
+  s_renderer->BeginFrame();
+  Fill(0, 0, 16, 16, kRed);
+  Fill(8, 0, 8, 16, kGreen);
+  CopyTexture(memory.data(), 0, 0, 16, 16, GX_CTF_R8);
+  const auto& record = ochre::gx::g_gxState.copyTexturesByAddress.at(memory.data());
+  EXPECT_EQ(record.texture->width, 32u);
+  EXPECT_EQ(record.texture->height, 32u);
+  s_renderer->EndFrame();
+  for (u32 frame = 0; frame < 200 && s_guestWrites < 2; ++frame) {
+    s_renderer->BeginFrame();
+    s_renderer->EndFrame();
+  }
+  ochre_set_guest_write_hooks(nullptr, nullptr);
+  // Tiles of 8 x 4: left halves red, right halves not.
+  for (size_t i = 0; i < memory.size(); ++i) ASSERT_EQ(memory[i], i / 32 % 2 == 0 ? 255 : 0) << i;
+}
+
+}  // namespace
