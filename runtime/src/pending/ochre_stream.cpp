@@ -1,4 +1,4 @@
 // Until the renderer is linked into the runtime: no command is on its way.
 #include "ochre.h"
 
-void ochre_stream_flush() {}
+[[gnu::weak]] void ochre_stream_flush() {}

@@ -2,21 +2,18 @@
 // that the renderer makes into the runtime.
 #pragma once
 
-#include "ochre.h"
+#include "platform/types.h"
 
 // Turns abort, std::terminate and an exit with an unreported error code into the fatal report.
 // Called once, after the transcript is open.
 void InstallProcessHandlers();
 
-void AbortSignalHandler(int signal);
-void AtExitHandler();
-[[noreturn]] void TerminateHandler();
-
 // The renderer's log sink. A fatal message also shows the popup. Any thread.
-void RuntimeOchreLogCallback(OchreLogLevel level, const char* module, const char* message,
-                             unsigned int length);
+void RuntimeOchreLogCallback(u32 level, const char* module, const char* message, u32 length);
 
 // Keeps guest time moving while the game's thread waits for the renderer: a few retraces and
-// alarms and one audio poll. Does nothing on any thread but the guest CPU thread, since guest
-// handlers may run there only.
+// alarms and one audio poll. Does nothing on any other thread, since guest handlers may run on the
+// guest CPU thread only.
 void ServiceGuestTimingDuringOchreFrameWait();
+// Says that the calling thread is the one that runs guest code.
+void MarkGuestCpuThread();

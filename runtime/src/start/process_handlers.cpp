@@ -1,0 +1,106 @@
+#include "start/process_handlers.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <exception>
+#include <iostream>
+#include <string>
+
+#include "audio/audio_dma.h"
+#include "cpu_context_scope.h"
+#include "diagnostics/fatal_report.h"
+#include "diagnostics/guest_state_dump.h"
+#include "diagnostics/host_trace.h"
+#include "diagnostics/transcript.h"
+#include "memory/flat_address_space.h"
+#include "ochre.h"
+#include "os/alarms.h"
+#include "video/retrace_clock.h"
+
+namespace {
+
+constinit thread_local bool t_guestCpuThread = false;
+
+void AbortSignalHandler(int) {
+  if (!RuntimeCrash::ClaimFatalReport()) RuntimeCrash::EndProcessNow(1);
+  GuestFlat::LogFaultSummary();
+  ShowRuntimeFatalPopup(
+      "a fatal internal error occurred",
+      "The process called abort while running the game or Ochre renderer.\n\nThis usually means an "
+      "unimplemented function, failed renderer assertion, or another unrecoverable runtime "
+      "condition was reached.");
+  if (!FatalErrorReported()) RuntimeCrash::WriteCrashArtifacts("sigabrt", FormatHostStackTrace(), nullptr);
+  RuntimeCrash::EndProcessNow(1);
+}
+
+void AtExitHandler() {
+  RuntimeCrash::WaitForOtherFatalReport();
+  GuestFlat::LogFaultSummary();
+  if (!FatalErrorReported() && RuntimeExitCode() != 0) {
+    ShowRuntimeFatalPopup("the runtime exited with an error",
+                          "The game stopped after reporting a fatal error. Check the process "
+                          "transcript and crash log for details.");
+    RuntimeCrash::WriteCrashArtifacts("exitcode", "", nullptr);
+  }
+  std::cerr.flush();
+  std::cout.flush();
+  std::fflush(stdout);
+  std::fflush(stderr);
+  DrainProcessTranscript();  // the exit may have come from deep inside the game
+}
+
+std::string DescribeCurrentException() {
+  const std::exception_ptr current = std::current_exception();
+  if (!current) return "std::terminate() without current exception.";
+  std::string description = "Unhandled non-std C++ exception.";
+  try {
+    std::rethrow_exception(current);
+  } catch (const std::exception& error) {
+    description = std::string("Unhandled C++ exception: ") + error.what();
+  } catch (...) {
+  }
+  std::cerr << "[runtime] " << description << std::endl;
+  return description;
+}
+
+[[noreturn]] void TerminateHandler() {
+  if (FatalErrorReported() || !RuntimeCrash::ClaimFatalReport()) RuntimeCrash::EndProcessNow(1);
+  const std::string description = DescribeCurrentException();
+  ShowRuntimeFatalPopup("an unhandled C++ exception occurred", description);
+  RuntimeCrash::WriteCrashArtifacts("terminate", description + "\n" + FormatHostStackTrace(),
+                                    nullptr);
+  std::cerr << "[runtime] std::terminate() called - program exiting" << std::endl;
+  DumpHostStackTrace();
+  if (g_currentCpuContext) {
+    std::cerr << "[runtime] CPU state at terminate:" << std::endl;
+    SystemBridge::DumpCpuState(g_currentCpuContext);
+  }
+  RuntimeCrash::EndProcessNow(1);
+}
+
+}  // namespace
+
+void InstallProcessHandlers() {
+  std::signal(SIGABRT, AbortSignalHandler);
+  std::atexit(AtExitHandler);
+  std::set_terminate(TerminateHandler);
+}
+
+void RuntimeOchreLogCallback(u32 level, const char* module, const char* message, u32 length) {
+  const std::string_view text = message ? std::string_view(message, length) : "";
+  std::cerr << "[ochre] [" << level << "] [" << (module ? module : "") << "] " << text << std::endl;
+  if (level == OCHRE_LOG_FATAL) {
+    ShowRuntimeFatalPopup("Ochre reported a fatal renderer error", text);
+  }
+}
+
+void MarkGuestCpuThread() { t_guestCpuThread = true; }
+
+void ServiceGuestTimingDuringOchreFrameWait() {
+  if (!t_guestCpuThread) return;
+  constexpr int kMostAtOnce = 8;
+  VI_HLE_ProcessRetracesDeferred(kMostAtOnce);
+  OS_HLE_ProcessAlarmsDeferred(kMostAtOnce);
+  Audio_HLE_PollDeferred();
+}

@@ -1,0 +1,159 @@
+#include "start/renderer_start.h"
+
+#include <algorithm>
+#include <iostream>
+#include <stdexcept>
+#include <string>
+
+#include "bridge/guest_write_generations.h"
+#include "embedded_image.h"
+#include "input/wii_remote_input.h"
+#include "ochre.h"
+#include "overlay/key_icons.h"
+#include "overlay/settings_overlay.h"
+#include "runtime_config.h"
+#include "start/host_options.h"
+#include "start/process_handlers.h"
+#include "start/window_icon.h"
+#include "vi.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct GraphicsBackend {
+  const char* name;
+  u32 backend;
+};
+constexpr GraphicsBackend kGraphicsBackends[] = {{"auto", OCHRE_BACKEND_AUTO},
+                                                 {"d3d12", OCHRE_BACKEND_D3D12},
+                                                 {"vulkan", OCHRE_BACKEND_VULKAN}};
+
+const char* BackendName(u32 backend) {
+  for (const GraphicsBackend& row : kGraphicsBackends) {
+    if (row.backend == backend) return row.name;
+  }
+  return "unknown";
+}
+
+u32 BackendNumber(const std::string& name) {
+  for (const GraphicsBackend& row : kGraphicsBackends) {
+    if (name == row.name) return row.backend;
+  }
+  return OCHRE_BACKEND_AUTO;
+}
+
+// What several settings together say about the picture.
+struct Picture {
+  bool widescreen;
+  bool wide;
+  f32 resolutionMultiplier;
+};
+
+Picture ReadPicture(const RuntimeUserConfig& config) {
+  const bool widescreen = config.widescreen.value_or(true);
+  return {widescreen, widescreen || config.force_16_9.value_or(false),
+          std::max(config.resolution_multiplier.value_or(1.0f), 0.0f)};
+}
+
+fs::path CreateCacheFolder() {
+  const fs::path folder = RuntimeConfigFile::ApplicationDataDirectory() / "Cache";
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (error) {
+    std::cerr << "[runtime] Unable to create renderer cache directory "
+              << RuntimeConfigFile::PathToUtf8(folder) << ": " << error.message() << std::endl;
+  }
+  return folder;
+}
+
+void FillFromSettings(OchreConfig& out, const RuntimeUserConfig& config, const Picture& picture) {
+  out.desiredBackend = BackendNumber(config.graphics_api.value_or("auto"));
+  out.msaa = config.msaa.value_or(1);
+  out.textureAnisotropy = static_cast<u16>(config.anisotropic_filtering.value_or(0));
+  out.allowJoystickBackgroundEvents = true;
+  out.textureReplacements = config.texture_replacements.value_or(false);
+  out.textureDumps = out.textureReplacements && config.texture_dumps.value_or(false);
+  out.disableCopyFilter = config.disable_copy_filter.value_or(true);
+  out.perPixelLighting = config.per_pixel_lighting.value_or(false);
+  out.textureUpscaleFactor = config.texture_upscale.value_or(0);
+  out.textureUpscaleMaxSource = config.texture_upscale_max_size.value_or(256);
+  out.textureUpscaleSharpen = config.texture_upscale_sharpen.value_or(0);
+  out.windowPositionSet = RuntimeConfigFile::WindowPosition(out.windowPosX, out.windowPosY);
+  out.windowWidth = config.window_width.value_or(picture.wide ? 854 : 640);
+  out.windowHeight = config.window_height.value_or(480);
+}
+
+void FillIcon(OchreConfig& out) {
+  // The renderer keeps the pointer until the process ends.
+  static const auto& icon = *new WindowIcon(
+      LoadWindowIcon(RuntimeConfigFile::ExecutableDirectory().value_or(fs::path()) / "icon.png"));
+  if (icon.size == 0) return;
+  out.iconRGBA8 = icon.rgba.data();
+  out.iconWidth = icon.size;
+  out.iconHeight = icon.size;
+}
+
+void LogBackend(const RuntimeUserConfig& config, u32 desired, u32 actual) {
+  if (desired != OCHRE_BACKEND_AUTO && actual != desired) {
+    std::cerr << "[runtime] graphics_api=\"" << config.graphics_api.value_or("")
+              << "\" is not available on this system; ochre fell back to \"" << BackendName(actual)
+              << "\". See the [ochre::gpu] lines above for the reason." << std::endl;
+  } else {
+    std::cerr << "[runtime] graphics backend: " << BackendName(actual) << std::endl;
+  }
+}
+
+void LogSummary(const Picture& picture, const OchreWindowSize& size) {
+  const auto truth = [](bool value) { return value ? "true" : "false"; };
+  std::cerr << "[runtime-config] video.widescreen=" << truth(picture.widescreen)
+            << " force_16_9=" << truth(picture.wide) << " SCGetAspectRatio=" << picture.wide
+            << " resolutionMultiplier=" << picture.resolutionMultiplier << " window=" << size.width
+            << "x" << size.height << " native=" << size.nativeFbWidth << "x" << size.nativeFbHeight
+            << " viewportPolicy=" << (picture.wide ? "16:9" : "fit")
+            << " presentAspect=" << (picture.wide ? "16:9" : "4:3") << std::endl;
+}
+
+}  // namespace
+
+void StartRenderer() {
+  const RuntimeUserConfig& settings = RuntimeConfigFile::Get();
+  const Picture picture = ReadPicture(settings);
+  const std::string appName(RuntimeProduct::Active().displayName);
+  const fs::path dataFolder = RuntimeConfigFile::ApplicationDataDirectory();
+  const std::string configPath = RuntimeConfigFile::PathToUtf8(dataFolder);
+  const std::string cachePath = RuntimeConfigFile::PathToUtf8(CreateCacheFolder());
+
+  OchreConfig config{};
+  config.appName = appName.c_str();
+  config.configPath = configPath.c_str();
+  config.cachePath = cachePath.c_str();
+  FillFromSettings(config, settings, picture);
+  FillIcon(config);
+  config.logCallback = RuntimeOchreLogCallback;
+  config.logLevel = OCHRE_LOG_DEBUG;
+  config.imGuiInitCallback = [](const OchreWindowSize* size) { settings_overlay::ImGuiInit(size); };
+
+  VISetFrameBufferScale(picture.resolutionMultiplier);
+  WiiRemoteInput::ConfigureSdlHints(settings.wii_remotes.value_or(true));
+  ochre_set_efb_persistence(true);
+  std::cerr << "[gx] [kelvane-efb-persistence] hardware EFB survives host presentation boundaries"
+            << std::endl;
+  if (RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::keyboard_icons,
+                                       "OXBARROW_KELVANE_KEYBOARD_ICONS", false) &&
+      KelvaneKeyIcons::Generate(dataFolder)) {
+    config.textureReplacements = true;
+  }
+
+  const OchreInfo info = ochre_initialize(0, nullptr, &config);
+  if (info.failed != 0) {
+    throw std::runtime_error(info.errorMessage ? info.errorMessage
+                                               : "No supported graphics backend is available");
+  }
+  LogBackend(settings, config.desiredBackend, info.backend);
+  ochre_set_frame_worker_wait_callback(ServiceGuestTimingDuringOchreFrameWait);
+  GxGuestWrite::InstallOchreHooks();
+  settings_overlay::InitializeRuntimeSettings();
+  KelvaneHostOptions::ApplyPresentation(picture.widescreen);
+  LogSummary(picture, info.windowSize);
+}

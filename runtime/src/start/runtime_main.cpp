@@ -1,0 +1,147 @@
+#include "start/runtime_main.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <iostream>
+#include <optional>
+#include <stdexcept>
+#include <string_view>
+
+#include "bridge/gx_gpu_thread.h"
+#include "config/window_placement.h"
+#include "cpu_context_scope.h"
+#include "diagnostics/fatal_report.h"
+#include "diagnostics/host_trace.h"
+#include "diagnostics/native_faults.h"
+#include "diagnostics/transcript.h"
+#include "guest_dispatch.h"
+#include "memory/flat_address_space.h"
+#include "ochre.h"
+#include "os/guest_fiber_manager.h"
+#include "overlay/discord_presence.h"
+#include "overlay/update_check.h"
+#include "platform/standard_streams.h"
+#include "platform/thread.h"
+#include "runtime_config.h"
+#include "start/host_options.h"
+#include "start/interrupt_watch.h"
+#include "start/process_handlers.h"
+#include "start/renderer_start.h"
+#include "start/system_bridge.h"
+
+namespace {
+
+constexpr u32 kGuestEntry = 0x80006320;
+constexpr u32 kInitialGuestStack = 0x81700000;
+
+// The chat program knows applications by such a number. None is registered for this program yet.
+constexpr const char* kPresenceApplication = "1000000000000000000";
+
+void ReadCommandLine(int argc, char** argv) {
+  for (int i = 1; i < argc; ++i) {
+    if (std::string_view(argv[i]) != "--skip-intro") {
+      throw std::invalid_argument(
+          "The game runtime only accepts --skip-intro; use Config.toml through the installed "
+          "host.");
+    }
+    setenv("OXBARROW_KELVANE_SKIP_INTRO", "1", 1);
+  }
+}
+
+void BecomeGuestCpuThread() {
+  const platform::ProcessorCounts processors = platform::CountProcessors();
+  std::cerr << "[host-cpu] logical_processors=" << processors.logical
+            << " physical_cores=" << processors.physical << std::endl;
+  platform::SetCurrentThreadPriority(platform::ThreadPriority::AboveNormal);
+  platform::NameCurrentThread("Kelvane game (guest CPU)");
+  MarkGuestCpuThread();
+}
+
+void StartFrontEndServices() {
+  UpdateCheck::Start();
+  if (!RuntimeConfigFile::DiscordPresenceEnabled(true)) return;
+  DiscordPresence::Initialize(
+      RuntimeConfigFile::Get().client_id.value_or(kPresenceApplication), "Drifmoor");
+}
+
+// The context stays current after this returns or throws, so that reports find the registers.
+void RunGame(std::optional<CpuContextScope>& contextScope) {
+  const TranslatedFunctionInfo* entry = ResolveCpuTargetInfo(kGuestEntry);
+  if (!entry) {
+    throw std::runtime_error(
+        fmt::format("No translated function registered at address 0x{:x}", kGuestEntry));
+  }
+  InitializePersistentCpuContext();
+  CpuContext* const context = GetPersistentCpuContext();
+  context->gpr[1] = kInitialGuestStack;
+  Fiber::GuestFiberManager::Initialize();
+  contextScope.emplace(context);
+
+  const std::string_view name = entry->name;
+  g_lastEntryLabel = name.empty() ? fmt::format("0x{:x}", entry->guestAddress) : std::string(name);
+  InvokeIndirectCpu(kGuestEntry, context);
+  std::cerr << fmt::format("[runtime] {} => 0x{:x} ({})", g_lastEntryLabel, context->gpr[3],
+                           context->gpr[3])
+            << std::endl;
+}
+
+// Safe at any stage: nothing here minds that its subsystem never started.
+void ShutDown() {
+  Fiber::GuestFiberManager::Shutdown();
+  WindowPlacementPersistence::Flush(true);
+  GxGpuThread::Shutdown();
+  ochre_shutdown();
+  DiscordPresence::Shutdown();
+  GuestFlat::LogFaultSummary();  // now, while the transcript still hears it
+  ShutdownProcessTranscript();
+}
+
+int EndAfterError(std::string_view popupReason, std::string_view popupDetails,
+                  std::string_view crashReason, std::string_view crashDetails) {
+  ShowRuntimeFatalPopup(popupReason, popupDetails);
+  RuntimeCrash::WriteCrashArtifacts(crashReason, crashDetails, nullptr);
+  MarkFatalErrorReported();
+  SetRuntimeExitCode(1);
+  ShutDown();
+  return 1;
+}
+
+}  // namespace
+
+int RuntimeMain(int argc, char** argv) {
+  platform::RepairStandardStreams();
+  InstallNativeFaultReports();
+  InitializeProcessTranscript(argc, argv);
+  InstallProcessHandlers();
+  StartInterruptWatch();
+
+  std::optional<CpuContextScope> contextScope;
+  try {
+    ReadCommandLine(argc, argv);
+    RuntimeConfigFile::LogLoadedConfig();
+    BecomeGuestCpuThread();
+    KelvaneHostOptions::ApplyAtStartup();
+    StartFrontEndServices();
+    SystemBridge::Initialize();
+    TranslatedFunctionRegistry::Finalize();
+    StartRenderer();
+    RunGame(contextScope);
+    SetRuntimeExitCode(0);
+    ShutDown();
+    return 0;
+  } catch (const Memory::AccessViolation& violation) {
+    RuntimeCrash::ClaimFatalReport();
+    std::cerr << "Runtime error: " << violation.what() << std::endl;
+    DumpAccessViolationReport(violation, g_lastEntryLabel);
+    const std::string details = fmt::format("addr=0x{:X} len=0x{:X} reason={}", violation.address,
+                                            violation.length, violation.reason);
+    return EndAfterError("a guest memory access was out of bounds", details, "access_violation",
+                         details);
+  } catch (const std::exception& error) {
+    RuntimeCrash::ClaimFatalReport();
+    std::cerr << "Runtime error: " << error.what() << std::endl;
+    SystemBridge::DumpCpuState(g_currentCpuContext);
+    return EndAfterError("a runtime exception occurred", error.what(), "exception", "");
+  }
+}
