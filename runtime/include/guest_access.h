@@ -21,6 +21,16 @@ inline constexpr u64 kFlatBase = 0x100000000000;
 
 inline u8* Flat(u32 address) { return reinterpret_cast<u8*>(kFlatBase + address); }
 
+inline constexpr u32 kRegisterWindow = 0xCC000000;
+
+// Whether the address belongs to hardware registers. Nearly all addresses lie below them, where one
+// comparison does; the exact test by mask made a loop of stores 1.5 times as long instead of 1.04.
+inline bool IsRegister(u32 address) {
+  if (address < kRegisterWindow) [[likely]] return false;
+  asm("" : "+r"(address));  // else the compiler finds that the exact test alone would do
+  return MemoryInline::IsRegisterWindow(address);
+}
+
 // ---- No test at all: for addresses that can't be registers (the stack, constants).
 
 template <typename T>
@@ -36,14 +46,14 @@ inline void StorePlain(u32 address, T value) {
 
 template <typename T>
 inline T Load(u32 address) {
-  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+  if (IsRegister(address)) [[unlikely]] {
     return MemoryInline::ReadSlow<T>(address);
   }
   return LoadPlain<T>(address);
 }
 template <typename T>
 inline void Store(u32 address, T value) {
-  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+  if (IsRegister(address)) [[unlikely]] {
     return MemoryInline::WriteSlow<T>(address, value);
   }
   StorePlain<T>(address, value);
@@ -51,25 +61,25 @@ inline void Store(u32 address, T value) {
 
 // lfs, lfd, stfs, stfd. A single widens on load; its store cuts bits off instead of rounding.
 inline f64 LoadFloat32(u32 address) {
-  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+  if (IsRegister(address)) [[unlikely]] {
     return MemoryInline::ReadFloat32Slow(address);
   }
   return std::bit_cast<f32>(LoadPlain<u32>(address));
 }
 inline f64 LoadFloat64(u32 address) {
-  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+  if (IsRegister(address)) [[unlikely]] {
     return MemoryInline::ReadFloat64Slow(address);
   }
   return std::bit_cast<f64>(LoadPlain<u64>(address));
 }
 inline void StoreFloat32(u32 address, f64 value) {
-  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+  if (IsRegister(address)) [[unlikely]] {
     return MemoryInline::WriteFloat32Slow(address, value);
   }
   StorePlain<u32>(address, MemoryInline::SingleStoreBits(value));
 }
 inline void StoreFloat64(u32 address, f64 value) {
-  if (MemoryInline::IsRegisterWindow(address)) [[unlikely]] {
+  if (IsRegister(address)) [[unlikely]] {
     return MemoryInline::WriteFloat64Slow(address, value);
   }
   StorePlain<u64>(address, std::bit_cast<u64>(value));
@@ -80,6 +90,8 @@ inline void StoreFloat64(u32 address, f64 value) {
 // `distance` leads from the group's first byte to its last. True: use the plain forms. False: use
 // MemoryInline::ReadResolvedFallback and WriteResolvedFallback for each element, in guest order.
 inline bool IsPlainGroup(u32 first, u32 distance) {
+  if (first < kRegisterWindow - distance) [[likely]] return true;
+  asm("" : "+r"(first));
   const u32 last = first + distance;
   return last >= first && !MemoryInline::IsRegisterWindow(first) &&
          !MemoryInline::IsRegisterWindow(last);

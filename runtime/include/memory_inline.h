@@ -90,9 +90,7 @@ void WriteResolvedFallbackFloat64(u32 address, f64 value);
 // ---- The inline paths themselves.
 
 inline u8* HostFromBias(s64 bias, u32 address) {
-  u8* host = reinterpret_cast<u8*>(bias + static_cast<s64>(u64{address}) - 1);
-  if (host == nullptr) __builtin_unreachable();  // spares every caller a second null test
-  return host;
+  return reinterpret_cast<u8*>(bias + static_cast<s64>(u64{address}) - 1);
 }
 
 // Where to read up to 8 bytes; null: use a slow path.
@@ -101,17 +99,22 @@ inline const u8* ReadableHost(u32 address) {
   return bias != 0 ? HostFromBias(bias, address) : nullptr;
 }
 
+// A store into the next MiB could reach guest code there.
+template <u32 kSize>
+constexpr bool StaysInSlice(u32 address) {
+  return kSize == 1 || (address & (kSliceSize - 1)) <= kSliceSize - kSize;
+}
+
 // The rare part of WritableHost: MiBs with guest code in them, and partly mapped ones.
 u8* WritableHostOfMixedSlice(u32 address, u32 size);
 
-// Where to write Size bytes; null: use a slow path.
-template <u32 Size>
+// Where to write kSize bytes; null: use a slow path.
+template <u32 kSize>
 inline u8* WritableHost(u32 address) {
-  // A store into the next MiB could reach guest code there.
-  if (Size > 1 && (address & (kSliceSize - 1)) > kSliceSize - Size) [[unlikely]] return nullptr;
+  if (!StaysInSlice<kSize>(address)) [[unlikely]] return nullptr;
   const s64 bias = g_fullWritablePageBias[address >> 20];
   if (bias != 0) [[likely]] return HostFromBias(bias, address);
-  return WritableHostOfMixedSlice(address, Size);
+  return WritableHostOfMixedSlice(address, kSize);
 }
 
 template <typename T>
@@ -130,18 +133,25 @@ inline void WriteSlow(u32 address, T value) {
   if constexpr (sizeof(T) == 8) Write64Slow(address, static_cast<u64>(value));
 }
 
+// What ReadableHost and WritableHost would lead to; spelled out, the compiler tests once.
 template <typename T>
 inline T Read(u32 address) {
-  const u8* host = ReadableHost(address);
-  if (host != nullptr) [[likely]] return LoadBigEndian<T>(host);
+  const s64 bias = g_fullReadablePageBias[address >> 20];
+  if (bias != 0) [[likely]] return LoadBigEndian<T>(HostFromBias(bias, address));
   return ReadSlow<T>(address);
 }
 
+// Write without a direct way for the whole MiB.
+template <typename T>
+void WriteToMixedSlice(u32 address, T value);
+
 template <typename T>
 inline void Write(u32 address, T value) {
-  u8* host = WritableHost<sizeof(T)>(address);
-  if (host != nullptr) [[likely]] return StoreBigEndian<T>(host, value);
-  WriteSlow<T>(address, value);
+  const s64 bias = g_fullWritablePageBias[address >> 20];
+  if (bias != 0 && StaysInSlice<sizeof(T)>(address)) [[likely]] {
+    return StoreBigEndian<T>(HostFromBias(bias, address), value);
+  }
+  WriteToMixedSlice<T>(address, value);
 }
 
 // The 32 bits that the console's store-single instruction writes for a register value. It cuts

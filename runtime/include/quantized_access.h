@@ -21,6 +21,8 @@
 
 #include <bit>
 #include <cstdlib>
+#include <cstring>
+#include <limits>
 #include <type_traits>
 
 #include "guest_access.h"
@@ -43,29 +45,49 @@ struct Format {
 constexpr Format LoadFormat(u32 gqr) { return {Type((gqr >> 16) & 7), (gqr >> 24) & 0x3F}; }
 constexpr Format StoreFormat(u32 gqr) { return {Type(gqr & 7), (gqr >> 8) & 0x3F}; }
 
-inline constexpr u64 kPs1One = 0x3F800000;
-
-// 2^scale as the bits of a single. Negative scales wrap into the sign, as they should.
-constexpr f32 ScaleFactor(u32 scale) {
-  const s32 exponent = static_cast<s32>(scale << 26) >> 26;
-  return std::bit_cast<f32>(static_cast<u32>(127 + exponent) << 23);
-}
-constexpr f32 InverseScaleFactor(u32 scale) {
-  const s32 exponent = static_cast<s32>(scale << 26) >> 26;
-  return std::bit_cast<f32>(static_cast<u32>(127 - exponent) << 23);
-}
-
-// ---- Conversions. Vector lanes: ps1 in lane 0, ps0 in lane 1, just as in the u64. An element
-// pair is one big-endian number whose high half belongs to ps0, so no lane ever moves.
-
-template <typename T>
-using PairOf = std::conditional_t<sizeof(T) == 1, u16, u32>;
+// ---- Conversions. Vector lanes are as in the u64: ps1 in lane 0, ps0 in lane 1, the rest unused.
+// One byte shuffle turns the bytes of memory into lanes or back: order, width and place at once.
 
 inline __m128 ToLanes(u64 pair) {
-  return _mm_castsi128_ps(_mm_cvtsi64_si128(static_cast<s64>(pair)));
+  // Duplicated, since the compiler sees through this form and keeps the pair in its register.
+  return _mm_castsi128_ps(_mm_set1_epi64x(static_cast<s64>(pair)));
 }
 inline u64 FromLanes(__m128 lanes) {
   return static_cast<u64>(_mm_cvtsi128_si64(_mm_castps_si128(lanes)));
+}
+
+// Singles are moved as if they were u32.
+template <typename T>
+inline constexpr bool kIsSignedInteger = std::is_signed_v<T> && std::is_integral_v<T>;
+
+// Shuffle controls, a byte for each byte of the result; 0x80 gives 0. Signed elements land at the
+// top of their lane, from where a shift extends the sign.
+template <typename T, u32 kWidth>
+constexpr u64 LaneControl() {
+  u64 control = 0x8080808080808080;
+  for (u32 element = 0; element < (kWidth == 0 ? 2 : 1); ++element) {
+    for (u32 byte = 0; byte < sizeof(T); ++byte) {
+      const u32 inLane = kIsSignedInteger<T> ? 3 - byte : sizeof(T) - 1 - byte;
+      const u32 shift = ((1 - element) * 4 + inLane) * 8;
+      control = (control & ~(u64{0xFF} << shift)) | u64{element * sizeof(T) + byte} << shift;
+    }
+  }
+  return control;
+}
+template <typename T, u32 kWidth>
+constexpr u64 MemoryControl() {
+  u64 control = 0x8080808080808080;
+  for (u32 element = 0; element < (kWidth == 0 ? 2 : 1); ++element) {
+    for (u32 byte = 0; byte < sizeof(T); ++byte) {
+      const u32 shift = (element * sizeof(T) + byte) * 8;
+      const u64 source = (1 - element) * 4 + sizeof(T) - 1 - byte;
+      control = (control & ~(u64{0xFF} << shift)) | source << shift;
+    }
+  }
+  return control;
+}
+inline __m128i Shuffle(__m128i bytes, u64 control) {
+  return _mm_shuffle_epi8(bytes, _mm_set_epi64x(-1, static_cast<s64>(control)));
 }
 
 inline __m128 QuietNans(__m128 lanes) {
@@ -74,87 +96,118 @@ inline __m128 QuietNans(__m128 lanes) {
 }
 
 // What a store of singles does: denormals become a zero of their sign, NaNs become quiet.
-inline u64 StoredSingles(u64 pair) {
-  const __m128 lanes = QuietNans(ToLanes(pair));
-  const __m128i magnitudeBits = _mm_set1_epi32(0x7FFFFFFF);
-  const __m128i magnitude = _mm_and_si128(_mm_castps_si128(lanes), magnitudeBits);
-  const __m128i small = _mm_cmpgt_epi32(_mm_set1_epi32(0x00800000), magnitude);
-  return FromLanes(_mm_andnot_ps(_mm_castsi128_ps(_mm_and_si128(small, magnitudeBits)), lanes));
+inline __m128 StoredSingles(__m128 lanes) {
+  const __m128i bits = _mm_castps_si128(lanes);
+  const __m128i exponents = _mm_and_si128(bits, _mm_set1_epi32(0x7F800000));
+  const __m128i small = _mm_cmpeq_epi32(exponents, _mm_setzero_si128());
+  const __m128i allButSign = _mm_srli_epi32(small, 1);
+  return QuietNans(_mm_castsi128_ps(_mm_andnot_si128(allButSign, bits)));
 }
 
-template <typename T>
-inline __m128i WidenElements(u32 elements) {
-  const __m128i packed = _mm_cvtsi32_si128(static_cast<s32>(elements));
-  if constexpr (std::is_same_v<T, u8>) return _mm_cvtepu8_epi32(packed);
-  if constexpr (std::is_same_v<T, s8>) return _mm_cvtepi8_epi32(packed);
-  if constexpr (std::is_same_v<T, u16>) return _mm_cvtepu16_epi32(packed);
-  if constexpr (std::is_same_v<T, s16>) return _mm_cvtepi16_epi32(packed);
+// 2^scale for a store, 2^-scale for a load. Scale 0 needs no branch: 1.0 changes no value.
+struct ScaleFactors {
+  f32 store[64];
+  f32 load[64];
+};
+inline constexpr ScaleFactors kScaleFactors = [] {
+  ScaleFactors factors{};
+  for (s32 scale = 0; scale < 64; ++scale) {
+    const s32 exponent = scale < 32 ? scale : scale - 64;
+    factors.store[scale] = std::bit_cast<f32>((127 + exponent) << 23);
+    factors.load[scale] = std::bit_cast<f32>((127 - exponent) << 23);
+  }
+  return factors;
+}();
+
+template <typename T, u32 kWidth>
+inline __m128 Dequantize(__m128i bytes, u32 scale) {
+  __m128i elements = Shuffle(bytes, LaneControl<T, kWidth>());
+  if constexpr (kIsSignedInteger<T>) elements = _mm_srai_epi32(elements, 32 - sizeof(T) * 8);
+  return _mm_mul_ps(_mm_cvtepi32_ps(elements), _mm_set1_ps(kScaleFactors.load[scale]));
 }
 
-// Multiplying by 1.0 changes no integer, so scale 0 needs no branch.
-template <typename T>
-inline u64 Dequantize(u32 elements, u32 scale) {
-  const __m128 factor = _mm_set1_ps(InverseScaleFactor(scale));
-  return FromLanes(_mm_mul_ps(_mm_cvtepi32_ps(WidenElements<T>(elements)), factor));
-}
-
-// Two elements as one number, ps0's in the high half.
-template <typename T>
-inline PairOf<T> Quantize(u64 pair, u32 scale) {
-  constexpr f32 kLowest = std::is_signed_v<T> ? -static_cast<f32>(1 << (sizeof(T) * 8 - 1)) : 0.0f;
-  constexpr f32 kHighest =
-      static_cast<f32>((1 << (sizeof(T) * 8 - (std::is_signed_v<T> ? 1 : 0))) - 1);
-  const __m128 scaled = _mm_mul_ps(ToLanes(pair), _mm_set1_ps(ScaleFactor(scale)));
+template <typename T, u32 kWidth>
+inline __m128i Quantize(__m128 lanes, u32 scale) {
+  constexpr f32 kLowest = static_cast<f32>(std::numeric_limits<T>::min());
+  constexpr f32 kHighest = static_cast<f32>(std::numeric_limits<T>::max());
+  const __m128 scaled = _mm_mul_ps(lanes, _mm_set1_ps(kScaleFactors.store[scale]));
   // In this order of operands a NaN passes both limits; its conversion gives 0x80000000, whose low
   // bits are the 0 that the console stores.
   const __m128 limited =
       _mm_max_ps(_mm_set1_ps(kLowest), _mm_min_ps(_mm_set1_ps(kHighest), scaled));
-  const u64 words = static_cast<u64>(_mm_cvtsi128_si64(_mm_cvttps_epi32(limited)));
-  constexpr u32 kBits = sizeof(T) * 8;
-  return static_cast<PairOf<T>>(((words >> 32) << kBits) | static_cast<T>(words) % (1ull << kBits));
+  return Shuffle(_mm_cvttps_epi32(limited), MemoryControl<T, kWidth>());
 }
 
-// ---- Address classes. The only 8-byte accesses are pairs of singles.
+// ---- Address classes. They move U-sized pieces of memory as they lie there, in the low bytes of
+// a vector. The only 8-byte pieces are pairs of singles.
+
+template <typename U>
+inline __m128i ToBytes(U value) {
+  if constexpr (sizeof(U) == 8) return _mm_cvtsi64_si128(static_cast<s64>(value));
+  return _mm_cvtsi32_si128(static_cast<s32>(value));
+}
+template <typename U>
+inline U FromBytes(__m128i bytes) {
+  if constexpr (sizeof(U) == 8) return static_cast<U>(_mm_cvtsi128_si64(bytes));
+  return static_cast<U>(_mm_cvtsi128_si32(bytes));
+}
+template <typename U>
+inline __m128i LoadBytes(const u8* host) {
+  U value;
+  std::memcpy(&value, host, sizeof(U));
+  return ToBytes(value);
+}
+template <typename U>
+inline void StoreBytes(u8* host, __m128i bytes) {
+  const U value = FromBytes<U>(bytes);
+  std::memcpy(host, &value, sizeof(U));
+}
 
 struct GeneralPlace {
   u32 address;
 
   template <typename U>
-  U Read() const {
-    if constexpr (sizeof(U) == 8) return Guest::LoadPlain<U>(address);
-    return MemoryInline::Read<U>(address);
+  __m128i Load() const {
+    if constexpr (sizeof(U) == 8) return LoadBytes<U>(Guest::Flat(address));
+    const s64 bias = MemoryInline::g_fullReadablePageBias[address >> 20];
+    if (bias != 0) [[likely]] return LoadBytes<U>(MemoryInline::HostFromBias(bias, address));
+    return ToBytes(ByteSwap(MemoryInline::ReadSlow<U>(address)));
   }
   template <typename U>
-  void Write(U value) const {
+  void Store(__m128i bytes) const {
     if constexpr (sizeof(U) == 8) {
-      if (Guest::IsPlainGroup(address, 7)) [[likely]] return Guest::StorePlain<U>(address, value);
+      if (Guest::IsPlainGroup(address, 7)) return StoreBytes<U>(Guest::Flat(address), bytes);
+    } else {
+      const s64 bias = MemoryInline::g_fullWritablePageBias[address >> 20];
+      if (bias != 0 && MemoryInline::StaysInSlice<sizeof(U)>(address)) [[likely]] {
+        return StoreBytes<U>(MemoryInline::HostFromBias(bias, address), bytes);
+      }
     }
-    MemoryInline::Write<U>(address, value);
+    MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
   }
 };
 
 struct StackPlace {
   u32 address;
 
-  u8* Host(u32 size) const {
+  template <typename U>
+  u8* Host() const {
     const s64 bias = MemoryInline::g_fullPageBias[address >> 20];
     if (bias != 0) [[likely]] return MemoryInline::HostFromBias(bias, address);
     const MemoryInline::PageTableEntry& slice = MemoryInline::g_pageTable[address >> 20];
     const u32 offset = address & (MemoryInline::kSliceSize - 1);
-    return slice.host != nullptr && offset + size <= slice.validBytes ? slice.host + offset
-                                                                      : nullptr;
+    return slice.host != nullptr && offset + sizeof(U) <= slice.validBytes ? slice.host + offset
+                                                                           : nullptr;
   }
   template <typename U>
-  U Read() const {
-    const u8* host = Host(sizeof(U));
-    if (host != nullptr) [[likely]] return LoadBigEndian<U>(host);
-    return MemoryInline::Read<U>(address);
+  __m128i Load() const {
+    if (const u8* host = Host<U>()) [[likely]] return LoadBytes<U>(host);
+    return ToBytes(ByteSwap(MemoryInline::ReadResolvedFallback<U>(address)));
   }
   template <typename U>
-  void Write(U value) const {
-    u8* host = Host(sizeof(U));
-    if (host != nullptr) [[likely]] return StoreBigEndian<U>(host, value);
-    MemoryInline::Write<U>(address, value);
+  void Store(__m128i bytes) const {
+    if (u8* host = Host<U>()) [[likely]] return StoreBytes<U>(host, bytes);
+    MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
   }
 };
 
@@ -166,50 +219,55 @@ struct ResolvedPlace {
       : host(groupHost != nullptr ? groupHost + offset : nullptr), address(guestAddress) {}
 
   template <typename U>
-  U Read() const {
-    if (host != nullptr) [[likely]] return LoadBigEndian<U>(host);
-    return MemoryInline::ReadResolvedFallback<U>(address);
+  __m128i Load() const {
+    if (host != nullptr) [[likely]] return LoadBytes<U>(host);
+    return ToBytes(ByteSwap(MemoryInline::ReadResolvedFallback<U>(address)));
   }
   template <typename U>
-  void Write(U value) const {
-    if (host != nullptr) [[likely]] return StoreBigEndian<U>(host, value);
-    MemoryInline::WriteResolvedFallback<U>(address, value);
+  void Store(__m128i bytes) const {
+    if (host != nullptr) [[likely]] return StoreBytes<U>(host, bytes);
+    MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
   }
 };
 
 // ---- One load or store of each kind, at any place.
 
+// The memory of one element, or of two.
+template <typename T, u32 kWidth>
+using Piece = std::conditional_t<
+    (sizeof(T) == 4), std::conditional_t<kWidth == 0, u64, u32>,
+    std::conditional_t<(sizeof(T) == 2), std::conditional_t<kWidth == 0, u32, u16>,
+                       std::conditional_t<kWidth == 0, u16, u8>>>;
+
+// A load of one value leaves lane 0 empty for its 1.0.
+template <u32 kWidth>
+inline u64 LoadedPair(__m128 lanes) {
+  return FromLanes(lanes) | (kWidth == 0 ? 0 : std::bit_cast<u32>(1.0f));
+}
+
 template <u32 kWidth, typename Place>
 inline u64 LoadSingles(const Place& place) {
+  const __m128i bytes = place.template Load<Piece<u32, kWidth>>();
+  const __m128 lanes = _mm_castsi128_ps(Shuffle(bytes, LaneControl<u32, kWidth>()));
   // A single value keeps its NaN as it is, a pair does not.
-  if constexpr (kWidth != 0) return (u64{place.template Read<u32>()} << 32) | kPs1One;
-  return FromLanes(QuietNans(ToLanes(place.template Read<u64>())));
+  return LoadedPair<kWidth>(kWidth == 0 ? QuietNans(lanes) : lanes);
 }
 
 template <u32 kWidth, typename T, typename Place>
 inline u64 LoadIntegers(const Place& place, u32 scale) {
-  if constexpr (kWidth != 0) {
-    const u32 element = place.template Read<std::make_unsigned_t<T>>();
-    return (Dequantize<T>(element, scale) << 32) | kPs1One;
-  }
-  return Dequantize<T>(place.template Read<PairOf<T>>(), scale);
+  const __m128i bytes = place.template Load<Piece<T, kWidth>>();
+  return LoadedPair<kWidth>(Dequantize<T, kWidth>(bytes, scale));
 }
 
 template <u32 kWidth, typename Place>
 inline void StoreSingles(const Place& place, u64 value) {
-  const u64 stored = StoredSingles(value);
-  if constexpr (kWidth != 0) return place.template Write<u32>(static_cast<u32>(stored >> 32));
-  place.template Write<u64>(stored);
+  const __m128i lanes = _mm_castps_si128(StoredSingles(ToLanes(value)));
+  place.template Store<Piece<u32, kWidth>>(Shuffle(lanes, MemoryControl<u32, kWidth>()));
 }
 
 template <u32 kWidth, typename T, typename Place>
 inline void StoreIntegers(const Place& place, u64 value, u32 scale) {
-  using Element = std::make_unsigned_t<T>;
-  const PairOf<T> elements = Quantize<T>(value, scale);
-  if constexpr (kWidth != 0) {
-    return place.template Write<Element>(static_cast<Element>(elements >> (sizeof(T) * 8)));
-  }
-  place.template Write<PairOf<T>>(elements);
+  place.template Store<Piece<T, kWidth>>(Quantize<T, kWidth>(ToLanes(value), scale));
 }
 
 // The game never programs a reserved type, so `reserved` only has to end somewhere sensible.
@@ -364,9 +422,9 @@ inline void PpcStoreSinglePsqQuantizedStackInline(u32 address, u64 value, u32 sc
 // Writes two elements that are quantised already. T is u8 or u16.
 template <typename T>
 inline void PpcWritePairPsqStackInline(u32 address, T first, T second) {
-  using Pair = Quantized::PairOf<T>;
+  using Pair = Quantized::Piece<T, 0>;
   const Pair elements = static_cast<Pair>((Pair{first} << (sizeof(T) * 8)) | second);
-  Quantized::StackPlace{address}.Write<Pair>(elements);
+  Quantized::StackPlace{address}.Store<Pair>(Quantized::ToBytes(ByteSwap(elements)));
 }
 inline void PpcStorePairPsqU8Scale61Fallback(u32 address, u64 value) {
   PpcStorePairPsqQuantizedFastInline<u8>(address, value, 61);

@@ -24,6 +24,17 @@ u8* WritableHostOfMixedSlice(u32 address, u32 size) {
 }
 
 template <typename T>
+void WriteToMixedSlice(u32 address, T value) {
+  u8* host = WritableHost<sizeof(T)>(address);
+  if (host == nullptr) return WriteSlow<T>(address, value);
+  StoreBigEndian<T>(host, value);
+}
+template void WriteToMixedSlice<u8>(u32, u8);
+template void WriteToMixedSlice<u16>(u32, u16);
+template void WriteToMixedSlice<u32>(u32, u32);
+template void WriteToMixedSlice<u64>(u32, u64);
+
+template <typename T>
 T ReadCheckedRam(u32 address) {
   ResolveDeferredReads(address, sizeof(T));
   return LoadBigEndian<T>(Memory::GetPointer(address, sizeof(T)));

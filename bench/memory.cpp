@@ -1,0 +1,137 @@
+// Guest memory access as translated code makes it, beside the same loop over a plain host array.
+// Both byte-swap: that is the price of the console's data, not of our way to it.
+
+#include <bit>
+#include <vector>
+
+#include "bench/side_by_side.h"
+#include "guest_access.h"
+#include "guest_memory.h"
+#include "quantized_access.h"
+
+namespace {
+
+constexpr u32 kBase = 0x80100000;
+// Words in the data: it stays in the first-level cache. Read at run time, as a game's counts are;
+// a constant lets the compiler turn the plain loop, and only that, into vector code.
+volatile u32 g_wordCount = 4096;
+
+struct GuestData {
+  u32 base;
+  template <typename T>
+  T Load(u32 offset) const { return Guest::Load<T>(base + offset); }
+  template <typename T>
+  void Store(u32 offset, T value) const { Guest::Store<T>(base + offset, value); }
+};
+
+struct HostCodeData {
+  u32 base;
+  template <typename T>
+  T Load(u32 offset) const { return MemoryInline::Read<T>(base + offset); }
+  template <typename T>
+  void Store(u32 offset, T value) const { MemoryInline::Write<T>(base + offset, value); }
+};
+
+struct PlainData {
+  u8* base;
+  template <typename T>
+  T Load(u32 offset) const { return LoadBigEndian<T>(base + offset); }
+  template <typename T>
+  void Store(u32 offset, T value) const { StoreBigEndian<T>(base + offset, value); }
+};
+
+// ---- The loops. On their own, since a caller that knew the data could fold them away.
+
+template <typename Data>
+[[gnu::noipa]] void SumWords(Data data) {
+  const u32 count = g_wordCount;
+  u32 sum = 0;
+  for (u32 i = 0; i < count; ++i) sum += data.template Load<u32>(i * 4);
+  benchmark::DoNotOptimize(sum);
+}
+
+template <typename Data>
+[[gnu::noipa]] void FillWords(Data data) {
+  const u32 count = g_wordCount;
+  for (u32 i = 0; i < count; ++i) data.template Store<u32>(i * 4, i);
+}
+
+template <typename Data>
+[[gnu::noipa]] void UpdateRecords(Data data) {
+  const u32 count = g_wordCount;
+  for (u32 i = 0; i < count; i += 4) {
+    const u32 flags = data.template Load<u32>(i * 4);
+    const u16 uses = data.template Load<u16>(i * 4 + 4);
+    data.template Store<u16>(i * 4 + 4, static_cast<u16>(uses + (flags & 1)));
+    data.template Store<u32>(i * 4 + 8, flags ^ uses);
+  }
+}
+
+template <typename Data>
+void Compare(benchmark::State& state, void (*ours)(Data), void (*yardstick)(PlainData), Data data) {
+  Memory::Init(Memory::Config::WiiDefaults());
+  const u32 count = g_wordCount;
+  std::vector<u8> plain(count * 4);
+  MeasureSideBySide(
+      state, [=] { ours(data); }, [&] { yardstick({plain.data()}); }, static_cast<int>(count));
+}
+
+void LoadWord(benchmark::State& state) {
+  Compare(state, SumWords<GuestData>, SumWords<PlainData>, GuestData{kBase});
+}
+void StoreWord(benchmark::State& state) {
+  Compare(state, FillWords<GuestData>, FillWords<PlainData>, GuestData{kBase});
+}
+void LoadsAndStoresOfRecords(benchmark::State& state) {
+  Compare(state, UpdateRecords<GuestData>, UpdateRecords<PlainData>, GuestData{kBase});
+}
+void LoadWordByHostCode(benchmark::State& state) {
+  Compare(state, SumWords<HostCodeData>, SumWords<PlainData>, HostCodeData{kBase});
+}
+void StoreWordByHostCode(benchmark::State& state) {
+  Compare(state, FillWords<HostCodeData>, FillWords<PlainData>, HostCodeData{kBase});
+}
+
+// ---- Paired singles: scale each pair, in memory.
+
+u64 ScalePair(u64 pair, __m128 factor) {
+  return Quantized::FromLanes(_mm_mul_ps(Quantized::ToLanes(pair), factor));
+}
+
+[[gnu::noipa]] void ScaleGuestPairs(u32 gqr, f32 scale) {
+  const u32 count = g_wordCount;
+  const __m128 factor = _mm_set1_ps(scale);
+  for (u32 i = 0; i < count; i += 2) {
+    const u32 address = kBase + i * 4;
+    Guest::PsqStore<0, 0>(gqr, address, ScalePair(Guest::PsqLoad<0, 0>(gqr, address), factor));
+  }
+}
+
+[[gnu::noipa]] void ScaleFloats(f32* values, f32 factor) {
+  const u32 count = g_wordCount;
+  for (u32 i = 0; i < count; i += 2) {
+    values[i] *= factor;
+    values[i + 1] *= factor;
+  }
+}
+
+void PsqLoadAndStore(benchmark::State& state) {
+  Memory::Init(Memory::Config::WiiDefaults());
+  const u32 count = g_wordCount;
+  const u32 gqr = static_cast<u32>(state.range(0));
+  for (u32 i = 0; i < count; ++i) Memory::Write32(kBase + i * 4, std::bit_cast<u32>(1.5f));
+  std::vector<f32> plain(count, 1.5f);
+  MeasureSideBySide(
+      state, [=] { ScaleGuestPairs(gqr, 1.0f); }, [&] { ScaleFloats(plain.data(), 1.0f); },
+      static_cast<int>(count / 2));
+}
+
+}  // namespace
+
+BENCHMARK(LoadWord)->UseManualTime();
+BENCHMARK(StoreWord)->UseManualTime();
+BENCHMARK(LoadsAndStoresOfRecords)->UseManualTime();
+BENCHMARK(LoadWordByHostCode)->UseManualTime();
+BENCHMARK(StoreWordByHostCode)->UseManualTime();
+// Plain singles, signed halfwords, unsigned bytes with a scale.
+BENCHMARK(PsqLoadAndStore)->Arg(0)->Arg(0x00070007)->Arg(0x3D043D04)->UseManualTime();
