@@ -104,7 +104,8 @@ TEST(Frame, WaitCallbackMayDrawAndEndFrames) {
       EXPECT_TRUE(ochre_begin_frame());
     }
   });
-  const CommandBytes scene = DenseScene();
+  CommandBytes scene;
+  scene.FlatState().FlatRectangle(10, 10, 20, 20, 0, 0xFF0000FF);
   for (int frame = 0; frame < 1000; ++frame) {
     renderer.BeginFrame();
     renderer.Decode(scene);
@@ -115,7 +116,7 @@ TEST(Frame, WaitCallbackMayDrawAndEndFrames) {
   }
   EXPECT_GT(g_callbacks, 100);
   ochre_set_frame_worker_wait_callback(nullptr);
-  EXPECT_EQ(renderer.Render(scene).At(605, 505), renderer.Render(scene).At(605, 505));
+  EXPECT_EQ(renderer.Render(scene).At(15, 15), (Color{255, 0, 0, 255}));
 }
 
 TEST(Frame, CanBeAbandonedAndStartedAgain) {
