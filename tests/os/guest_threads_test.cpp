@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "../memory/console_memory.h"
+#include "cpu_context_scope.h"
 #include "os/host_continuations.h"
 #include "os_hooks.h"
 #include "small_guest.h"
@@ -149,7 +150,7 @@ TEST_F(GuestThreads, TheProcessMayEndOnAGuestThread) {
 // The rules of the set itself.
 TEST(HostContinuations, RefusesBrokenUse) {
   CpuContext main{};
-  main.gpr[1] = 1;
+  const CpuContextScope scope(&main);
   KelvaneHostContinuations* set = nullptr;
   KelvaneHostContinuations continuations([&](u32 id, CpuContext* context) {
     EXPECT_EQ(context->gpr[5], 55u) << "a new continuation starts with a copy of the registers";

@@ -57,12 +57,12 @@ u32 KelvaneHostContinuations::Transfer(u32 id, CpuContext* context) {
 
   Record& target = Find(id, context);
   if (target.finished) throw std::runtime_error("Attempt to resume a finished continuation");
-  Activate(target);
+  active_ = &target;
   HostContext::Switch(target.fiber);
 
   // Something has switched back to this stack.
   if (active_ != &self) throw std::runtime_error("Wrong host continuation resumed");
-  Activate(self);
+  ApplyActiveContext();
   if (stored_) std::rethrow_exception(stored_);
   return self.id;
 }
@@ -84,6 +84,7 @@ void KelvaneHostContinuations::Enter(void* parameter) {
   KelvaneHostContinuations& set = *self.owner;
   // The switch below must not happen inside a catch block, or the exception would stay "being
   // handled" on a stack that never runs again.
+  set.ApplyActiveContext();
   try {
     set.bootstrap_(self.id, self.Context());
     throw std::runtime_error("Guest bootstrap returned without a guest exit continuation");
@@ -91,7 +92,7 @@ void KelvaneHostContinuations::Enter(void* parameter) {
     set.stored_ = std::current_exception();
   }
   self.finished = true;
-  set.Activate(*set.root_);
+  set.active_ = set.root_;
   HostContext::Switch(set.root_->fiber);
   std::terminate();
 }
@@ -110,8 +111,7 @@ KelvaneHostContinuations::Record& KelvaneHostContinuations::Find(u32 id,
   return *records_.emplace(id, std::move(record)).first->second;
 }
 
-void KelvaneHostContinuations::Activate(Record& record) {
-  active_ = &record;
-  g_currentCpuContext = record.Context();
-  VrkApplyHostNiMode(record.Context()->fpscr);
+void KelvaneHostContinuations::ApplyActiveContext() {
+  g_currentCpuContext = active_->Context();
+  VrkApplyHostNiMode(active_->Context()->fpscr);
 }

@@ -47,7 +47,7 @@ class KelvaneHostContinuations {
 
   [[noreturn]] static void Enter(void* record);
   Record& Find(u32 id, CpuContext* creatorContext);
-  void Activate(Record& record);
+  void ApplyActiveContext();  // first on every stack that is switched to
 
   Bootstrap bootstrap_;
   std::unordered_map<u32, std::unique_ptr<Record>> records_;
