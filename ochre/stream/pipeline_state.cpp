@@ -54,7 +54,7 @@ const PipelineState& FindState(const PipelineConfig& config) {
   std::unique_ptr<CachedState>& entry =
       s_cache[XXH3_64bits_withSeed(&config, sizeof(config), u64(gfx::ShaderType::GX)) % kCacheSize];
   if (entry == nullptr || entry->config != config) {
-    entry = std::make_unique<CachedState>(config, MakeState(config));
+    entry.reset(new CachedState{config, MakeState(config)});
   }
   return entry->state;
 }

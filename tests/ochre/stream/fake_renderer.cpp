@@ -31,7 +31,7 @@ std::vector<u16> FakeRenderer::IndicesOf(const ochre::gx::DrawData& draw) const 
   return {first, first + draw.indexCount};
 }
 
-StreamTest::StreamTest() {
+void ResetRenderer() {
   g_renderer = {};
   ochre::gx::g_gxState = {};
   ochre::gx::g_shadow = {};

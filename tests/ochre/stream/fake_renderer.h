@@ -46,10 +46,12 @@ struct FakeRenderer {
 };
 extern FakeRenderer g_renderer;
 
-// Default state and an empty renderer for each test.
+// Default state everywhere and an empty renderer.
+void ResetRenderer();
+
 class StreamTest : public testing::Test {
  public:
-  StreamTest();
+  StreamTest() { ResetRenderer(); }
 };
 
 // Decodes big-endian bytes on their own; returns how far it came.
