@@ -3,6 +3,8 @@
 namespace ochre::gx {
 
 // Offsets are in bytes; `le` says that the bytes are little-endian already.
+// tev_overflow_* round before they wrap: the register value -768 comes back as -768.00006 and would
+// otherwise become 256.
 const std::string_view kShaderLibrary = R"wgsl(
 fn bswap32(v: u32, le: bool) -> u32 {
   let swapped = (v << 24u) | ((v & 0xff00u) << 8u) | ((v >> 8u) & 0xff00u) | (v >> 24u);
@@ -147,15 +149,15 @@ fn fetch_rgba8(p: ptr<storage, array<u32>>, off: u32, le: bool) -> vec4f {
   return vec4f(raw_fetch_u8_4(p, off)) / 255.0;
 }
 fn tev_overflow_f32(in: f32) -> f32 {
-  let byte_space = in * 255.0;
+  let byte_space = round(in * 255.0);
   return (byte_space - floor(byte_space / 256.0) * 256.0) / 255.0;
 }
 fn tev_overflow_vec3f(in: vec3f) -> vec3f {
-  let byte_space = in * 255.0;
+  let byte_space = round(in * 255.0);
   return (byte_space - floor(byte_space / 256.0) * 256.0) / 255.0;
 }
 fn tev_overflow_vec4f(in: vec4f) -> vec4f {
-  let byte_space = in * 255.0;
+  let byte_space = round(in * 255.0);
   return (byte_space - floor(byte_space / 256.0) * 256.0) / 255.0;
 }
 fn tev_s24_fixed_vec2i(in: vec2i) -> vec2i { return (in << vec2u(8u)) >> vec2u(8u); }

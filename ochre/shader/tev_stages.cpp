@@ -34,7 +34,7 @@ class StageInputs {
         return fmt::format("rast{}.{}", color_channel(stage_.channelId), SwapColor(RasSwap()));
       case GX_CC_RASA: return fmt::format("vec3f({})", RasAlpha());
       case GX_CC_ONE: return "vec3f(1.0)";
-      case GX_CC_HALF: return "vec3f(0.5)";
+      case GX_CC_HALF: return "vec3f(128.0 / 255.0)";
       case GX_CC_KONST: return fmt::format("ubuf.konst{}.rgb", index_);
       case GX_CC_ZERO: return "vec3f(0.0)";
       default: Log.fatal("invalid color arg {}", arg);
