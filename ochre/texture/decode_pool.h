@@ -15,9 +15,10 @@ namespace ochre::gfx {
 
 // Smaller operations cost less than handing them over. Counts texels of an ordinary image filter.
 inline constexpr u64 kMinParallelWork = 16384;
-// How many texels the vector loops of decoding do in the time that a filter takes for one. Measured:
-// 128x128 texels decode in 1 to 8 microseconds, and handing them over took 25 to 250.
-inline constexpr u64 kDecodedTexelsPerWork = 32;
+// How many texels the vector loops of decoding do in the time that a filter takes for one. Measured: a
+// texture of 1024x1024, the console's largest, decodes in 0.06 to 0.3 ms on one thread, and no faster
+// on five. Only larger images are worth sharing.
+inline constexpr u64 kDecodedTexelsPerWork = 128;
 
 // Whether decoding may use other threads at all; the player can switch it while frames run.
 extern std::atomic<bool> g_parallelTextureDecode;

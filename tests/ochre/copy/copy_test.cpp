@@ -190,6 +190,35 @@ TEST_F(Copy, EachScreenAddressKeepsItsPicture) {
   EXPECT_FALSE(GXSelectTrackedDisplayCopy(&shown));
 }
 
+// Rows 0, 255, 0, 255... and one column that differs.
+TEST_F(Copy, FiltersRowsAndHalvesTheSize) {
+  const std::span<u8> filtered = GuestMemory(32 * 32 * 4), halved = GuestMemory(32 * 32 * 4);
+  s_renderer->BeginFrame();
+  Fill(0, 0, 64, 64, 0x000000FF);
+  for (u32 y = 1; y < 64; y += 2) Fill(0, static_cast<f32>(y), 64, 1, 0xFFFFFFFF);
+  constexpr u8 kWeights[7] = {7, 7, 12, 12, 12, 7, 7};
+  GXSetCopyFilter(false, nullptr, true, kWeights);
+  GXSetCopyClamp(3);
+  CopyTexture(filtered.data(), 0, 1, 32, 32, GX_TF_RGBA8);
+  GXSetCopyFilter(false, nullptr, false, nullptr);
+  GXSetTexCopySrc(0, 0, 64, 64);
+  GXSetTexCopyDst(32, 32, GX_TF_RGBA8, true);
+  GXCopyTex(halved.data(), false);
+  const auto& copies = ochre::gx::g_gxState.copyTexturesByAddress;
+  const wgpu::Texture filteredTexture = copies.at(filtered.data()).texture->texture;
+  const wgpu::Texture halvedTexture = copies.at(halved.data()).texture->texture;
+  s_renderer->EndFrame();
+  const Picture rows = test::ReadTexture(filteredTexture);
+  // (14, 36, 14) of 64. At the clamped top the row itself stands in for the one above.
+  EXPECT_EQ(rows.At(3, 0).r, (14 + 36) * 255 / 64);
+  EXPECT_EQ(rows.At(3, 1).r, 28 * 255 / 64);
+  EXPECT_EQ(rows.At(3, 2).r, 36 * 255 / 64);
+  EXPECT_EQ(rows.At(3, 31).r, (28 * 255 - 14 * 255) / 64);
+  const Picture half = test::ReadTexture(halvedTexture);
+  EXPECT_NEAR(half.At(5, 5).r, 127.5, 1);
+  EXPECT_NEAR(half.At(31, 31).r, 127.5, 1);
+}
+
 // At twice the size copies have twice the texels, and what reaches guest memory is scaled back.
 TEST_F(Copy, FollowsTheRenderScale) {
   Start({.scale = 2});

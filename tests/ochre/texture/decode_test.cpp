@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <random>
@@ -121,8 +122,8 @@ constexpr u32 kDecodedFormats[] = {GX_TF_I4,   GX_TF_I8,  GX_TF_IA4,  GX_TF_IA8,
 
 TEST(TextureDecode, EveryFormatGivesTheBytesOfATexelwiseDecoder) {
   struct Shape { u32 width, height, mips; };
-  // Whole tiles, cut tiles on both sides, thin chains, and one level that several threads share.
-  constexpr Shape kShapes[] = {{8, 8, 1}, {5, 3, 1}, {1, 1, 1}, {17, 9, 5}, {64, 2, 7}, {203, 131, 8}, {1021, 517, 1}};
+  // Whole tiles, cut tiles on both sides, thin chains.
+  constexpr Shape kShapes[] = {{8, 8, 1}, {5, 3, 1}, {1, 1, 1}, {17, 9, 5}, {64, 2, 7}, {203, 131, 8}};
   for (const u32 format : kDecodedFormats) {
     for (const Shape& shape : kShapes) {
       const u64 size = ChainBytes(format, shape.width, shape.height, shape.mips);
@@ -134,6 +135,17 @@ TEST(TextureDecode, EveryFormatGivesTheBytesOfATexelwiseDecoder) {
       EXPECT_EQ(result.format, is_palette_format(format) ? wgpu::TextureFormat::R16Sint
                                                          : wgpu::TextureFormat::RGBA8Unorm);
     }
+  }
+}
+
+TEST(TextureDecode, ThreadsShareALargeLevelWithoutADifference) {
+  for (const u32 format : {GX_TF_CMPR, GX_TF_C4, GX_TF_RGBA8}) {
+    const std::vector<u8> data = RandomBytes(ChainBytes(format, 2045, 1037, 2), format);
+    const ConvertedTexture shared = convert_texture(format, 2045, 1037, 2, data);
+    t_serialDecode = true;
+    const ConvertedTexture alone = convert_texture(format, 2045, 1037, 2, data);
+    t_serialDecode = false;
+    EXPECT_TRUE(std::ranges::equal(ArrayRef<u8>(shared.data), ArrayRef<u8>(alone.data))) << format;
   }
 }
 
