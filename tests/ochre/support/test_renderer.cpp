@@ -14,7 +14,11 @@ namespace test {
 
 TestRenderer::TestRenderer(const Options& options) {
   UseVirtualDisplay();
-  setenv("OXBARROW_VALIDATE_GPU", "1", 1);
+  if (options.validate) {
+    setenv("OXBARROW_VALIDATE_GPU", "1", 1);
+  } else {
+    unsetenv("OXBARROW_VALIDATE_GPU");
+  }
   setenv("OXBARROW_OCHRE_OVERLAP_ENCODE", options.overlap ? "1" : "0", 1);
   const std::string folder = std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);

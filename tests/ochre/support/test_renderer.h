@@ -24,6 +24,7 @@ class TestRenderer {
     u32 windowWidth = 640;
     u32 windowHeight = 528;
     u32 backend = OCHRE_BACKEND_VULKAN;
+    bool validate = true;  // off: as the player runs it
   };
   TestRenderer() : TestRenderer(Options()) {}
   explicit TestRenderer(const Options& options);
