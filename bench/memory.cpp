@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "bench/side_by_side.h"
+#include "cpu_context_scope.h"
 #include "guest_access.h"
 #include "guest_memory.h"
 #include "quantized_access.h"
@@ -117,6 +118,9 @@ u64 ScalePair(u64 pair, __m128 factor) {
 
 void PsqLoadAndStore(benchmark::State& state) {
   Memory::Init(Memory::Config::WiiDefaults());
+  CpuContext context{};
+  context.fpscr = kFpscrNi;  // as the game runs
+  const CpuContextScope scope(&context);
   const u32 count = g_wordCount;
   const u32 gqr = static_cast<u32>(state.range(0));
   for (u32 i = 0; i < count; ++i) Memory::Write32(kBase + i * 4, std::bit_cast<u32>(1.5f));
