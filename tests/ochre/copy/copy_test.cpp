@@ -67,7 +67,11 @@ class Copy : public testing::Test {
 };
 
 // Colour and depth of the whole frame buffer are known exactly, since a copy cleared it.
-TEST_F(Copy, EachFormatReachesGuestMemoryAsTheConsoleWritesIt) {
+class CopyFormats : public Copy, public testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(Samples, CopyFormats, testing::Values(4, 1));
+
+TEST_P(CopyFormats, ReachGuestMemoryAsTheConsoleWritesThem) {
+  Start({.msaa = GetParam()});
   struct Case {
     GXTexFmt format;
     std::vector<u8> bytes;  // of one texel, or of two with four bits
@@ -221,7 +225,7 @@ TEST_F(Copy, FiltersRowsAndHalvesTheSize) {
 
 // At twice the size copies have twice the texels, and what reaches guest memory is scaled back.
 TEST_F(Copy, FollowsTheRenderScale) {
-  Start({.scale = 2});
+  Start({.scale = 2, .overlap = true});
   const std::span<u8> memory = GuestMemory(16 * 16);
   s_guestWrites = 0;
   ochre_set_guest_write_hooks(nullptr, [](void*, u64) { ++s_guestWrites; });

@@ -19,14 +19,15 @@ inline CommandBytes& TexturedState(CommandBytes& commands) {
   return commands;
 }
 
-// The whole texture of `width` x `height` texels, one a pixel.
-inline CommandBytes& TexturedRectangle(CommandBytes& commands, f32 x, f32 y, u16 width, u16 height) {
+// The whole texture of `width` x `height` texels, `scale` pixels for each.
+inline CommandBytes& TexturedRectangle(CommandBytes& commands, f32 x, f32 y, u16 width, u16 height, f32 scale = 1) {
+  const f32 right = x + width * scale, bottom = y + height * scale;
   commands.Bp(0x30, width - 1u).Bp(0x31, height - 1u);
   commands.Draw(GX_QUADS, GX_VTXFMT0, 4);
   commands.FlatVertex(x, y, 0.5, ~0u).F32(0).F32(0);
-  commands.FlatVertex(x + width, y, 0.5, ~0u).F32(1).F32(0);
-  commands.FlatVertex(x + width, y + height, 0.5, ~0u).F32(1).F32(1);
-  commands.FlatVertex(x, y + height, 0.5, ~0u).F32(0).F32(1);
+  commands.FlatVertex(right, y, 0.5, ~0u).F32(1).F32(0);
+  commands.FlatVertex(right, bottom, 0.5, ~0u).F32(1).F32(1);
+  commands.FlatVertex(x, bottom, 0.5, ~0u).F32(0).F32(1);
   return commands;
 }
 

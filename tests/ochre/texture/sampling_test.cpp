@@ -99,6 +99,24 @@ TEST_F(Sampling, RewrittenMemoryShowsInTheNextDrawOnly) {
   ExpectTexture(picture, after, 100, 0, GX_TF_RGB565);
 }
 
+// Drawn at half and a quarter of its size, a texture shows its own smaller levels.
+TEST_F(Sampling, SmallDrawsShowTheLowerLevels) {
+  constexpr u32 kNearestLevel = 1 << 5, kThreeLevels = 2 * 16 << 8;
+  std::vector<u8> memory;
+  for (const u32 size : {32u, 16u, 8u}) memory.resize(memory.size() + size * size, static_cast<u8>(size * 4));
+  CommandBytes state;
+  s_renderer->BeginFrame();
+  s_renderer->Decode(test::TexturedState(state).Bp(0x80, kNearestLevel).Bp(0x84, kThreeLevels));
+  GXBindRawTextureMemory(0, memory.data(), 32, 32, GX_TF_I8, kTexObjMipmapped);
+  for (const u32 size : {32u, 16u, 8u}) {
+    CommandBytes draw;
+    s_renderer->Decode(test::TexturedRectangle(draw, size * 4.0f, 0, 32, 32, size / 32.0f));
+  }
+  s_renderer->EndFrame();
+  const Picture picture = s_renderer->FrameBuffer();
+  for (const u32 size : {32u, 16u, 8u}) EXPECT_EQ(picture.At(size * 4 + 3, 3).r, size * 4) << size;
+}
+
 // The register for the largest level counts levels that lie behind the end of guest memory.
 u64 GenerationUpTo(const void* end, const void* data, u64 size) {
   return static_cast<const u8*>(data) + size <= end ? 1 : ~u64{0};
