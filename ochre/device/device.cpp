@@ -270,7 +270,7 @@ bool ChooseSurfaceConfiguration() {
   wgpu::SurfaceConfiguration& surface = g_graphicsConfig.surfaceConfiguration;
   surface = wgpu::SurfaceConfiguration();
   surface.format = format;
-  surface.usage = wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::CopySrc;
+  surface.usage = (wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::CopySrc) & capabilities.usages;
   surface.presentMode = mode;
   return true;
 }

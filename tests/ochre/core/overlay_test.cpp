@@ -51,6 +51,29 @@ TEST(Shown, OverlayLiesOverThePictureAndTakesTheMouse) {
   }
 }
 
+TEST(Shown, OverlayNeedsNoGpu) {
+  TestRenderer renderer({.backend = OCHRE_BACKEND_NULL});
+  ASSERT_EQ(renderer.info().backend, u32{OCHRE_BACKEND_NULL});
+  for (int frame = 0; frame < 3; ++frame) {
+    renderer.BeginFrame();
+    renderer.Decode(Filled(0x00FF00FF));
+    ochre_wait_for_frame_worker();
+    ImGui::GetForegroundDrawList()->AddRectFilled({10, 10}, {50, 50}, IM_COL32(255, 0, 0, 255));
+    renderer.EndFrame();
+  }
+  const Picture window = renderer.Window();
+  EXPECT_EQ(window.At(30, 30), (Color{255, 0, 0, 255}));
+  EXPECT_EQ(window.At(500, 400), (Color{0, 0, 0, 255}));
+}
+
+TEST(Shown, UnavailableBackendsAreReplaced) {
+  for (const u32 wanted : {OCHRE_BACKEND_AUTO, OCHRE_BACKEND_D3D11}) {
+    TestRenderer renderer({.backend = wanted});
+    EXPECT_EQ(renderer.info().backend, u32{OCHRE_BACKEND_VULKAN});
+    EXPECT_EQ(renderer.Render(Filled(0x00FF00FF)).At(0, 0), (Color{0, 255, 0, 255}));
+  }
+}
+
 TEST(Shown, CaptureWritesTheRequestedFrame) {
   const std::filesystem::path path = std::filesystem::temp_directory_path() / "ochre-capture.bmp";
   std::filesystem::remove(path);
