@@ -10,6 +10,10 @@
 namespace platform {
 namespace {
 
+// An inaccessible end keeps the views of two stores from touching: a pointer that runs over the
+// end of one faults, and no range ever spans both by chance.
+constexpr u64 kGap = 0x10000;
+
 [[noreturn]] void ThrowLastError(const char* what) {
   throw std::system_error(errno, std::system_category(), what);
 }
@@ -28,11 +32,14 @@ int ProtectionBits(PageAccess access) {
 SharedStore::SharedStore(u64 size) : size_(size), file_(memfd_create("guest-memory", MFD_CLOEXEC)) {
   if (file_ < 0) ThrowLastError("memfd_create");
   void* view = MAP_FAILED;
-  if (ftruncate(file_, static_cast<off_t>(size)) == 0) {
-    view = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file_, 0);
+  void* const place = mmap(nullptr, size + kGap, PROT_NONE,
+                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (place != MAP_FAILED && ftruncate(file_, static_cast<off_t>(size)) == 0) {
+    view = mmap(place, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file_, 0);
   }
   if (view == MAP_FAILED) {
     const int error = errno;
+    if (place != MAP_FAILED) munmap(place, size + kGap);
     close(file_);
     errno = error;
     ThrowLastError("mmap of a shared store");
@@ -41,7 +48,7 @@ SharedStore::SharedStore(u64 size) : size_(size), file_(memfd_create("guest-memo
 }
 
 SharedStore::~SharedStore() {
-  munmap(data_, size_);
+  munmap(data_, size_ + kGap);
   close(file_);
 }
 
