@@ -1,6 +1,7 @@
 #include "ochre/texture/texture_resolve.h"
 
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <string_view>
 
@@ -43,10 +44,8 @@ u64 GenerationOf(const void* data, u64 size) {
   return g_guestWriteGenerationHook(data, size);
 }
 
-// Whether guest memory ends inside the range. Host memory is the caller's business.
-bool LeavesGuestMemory(const void* data, u64 size) {
-  return GenerationOf(data, size) == gfx::kUnknownGeneration && GenerationOf(data, 1) != gfx::kUnknownGeneration;
-}
+// The host knows writes to guest memory only.
+bool IsGuestMemory(const void* data) { return GenerationOf(data, 1) != gfx::kUnknownGeneration; }
 
 // The texels in memory and when they were last written.
 struct Source {
@@ -58,12 +57,23 @@ struct Source {
 // Nothing is left when not even the first one is there.
 Source SourceOf(const GXTexObj_& object, TextureShape& shape) {
   const u8* data = reinterpret_cast<const u8*>(object.data);
-  while (LeavesGuestMemory(data, source_bytes(shape))) {
+  for (;; --shape.mipCount) {
+    const u64 size = source_bytes(shape);
+    const u64 generation = GenerationOf(data, size);
+    if (generation != gfx::kUnknownGeneration || !IsGuestMemory(data)) return {{data, size}, generation};
     if (shape.mipCount == 1) return {};
-    --shape.mipCount;
   }
-  const u64 size = source_bytes(shape);
-  return {{data, size}, GenerationOf(data, size)};
+}
+
+// For those who look for textures that are made again and again.
+void TraceAllocation(const void* data, const TextureShape& shape, u64 sourceBytes, u64 cached) {
+  static const bool wanted = std::getenv("OXBARROW_TRACE_KELVANE_TEXTURE_ALLOC") != nullptr;
+  static u32 count = 0;
+  if (!wanted || count >= 4096) return;
+  fmt::print(stderr,
+             "[kelvane-static-texture-allocation] n={} data={} width={} height={} mips={} format={} source_bytes={} "
+             "source_cache={}\n",
+             ++count, data, shape.width, shape.height, shape.mipCount, shape.format, sourceBytes, cached);
 }
 
 // One line every five seconds about the caches, for those who ask.
@@ -102,6 +112,7 @@ TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& ke
 TexturePtr StaticTexture(const GXTexObj_& object, TextureShape shape) {
   const Source source = SourceOf(object, shape);
   return FindOrMake(TextureCaches().snapshots, {source.bytes.data(), shape}, source, [&](ArrayRef<u8> texels) {
+    TraceAllocation(source.bytes.data(), shape, texels.size(), TextureCaches().snapshots.size());
     return gfx::new_static_texture_2d(shape.width, shape.height, shape.mipCount, shape.format, texels, false,
                                       "GX Static Texture");
   });
@@ -126,8 +137,9 @@ TexturePtr StaticPaletteTexture(const GXTexObj_& object, TextureShape shape, con
 const TlutSlot* PaletteSlotOf(const GXTexObj_& object) {
   if (object.tlutName >= kTlutCount) return nullptr;
   const TlutSlot& slot = g_gxState.tluts[object.tlutName];
-  if (slot.data == nullptr || slot.count == 0 || LeavesGuestMemory(slot.data, u64{slot.count} * 2)) return nullptr;
-  return &slot;
+  if (slot.data == nullptr || slot.count == 0) return nullptr;
+  const bool whole = GenerationOf(slot.data, u64{slot.count} * 2) != gfx::kUnknownGeneration;
+  return whole || !IsGuestMemory(slot.data) ? &slot : nullptr;
 }
 
 TexturePtr Resolve(const GXTexObj_& object) {

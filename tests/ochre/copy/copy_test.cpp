@@ -39,6 +39,7 @@ std::span<u8> GuestMemory(size_t size) {
 class Copy : public testing::Test {
  protected:
   static void Start(const test::TestRenderer::Options& options) {
+    setenv("OXBARROW_OCHRE_COPY_BUDGET_MB", "64", 1);
     s_renderer.reset();
     s_renderer = std::make_unique<test::TestRenderer>(options);
   }
@@ -221,6 +222,32 @@ TEST_F(Copy, FiltersRowsAndHalvesTheSize) {
   const Picture half = test::ReadTexture(halvedTexture);
   EXPECT_NEAR(half.At(5, 5).r, 127.5, 1);
   EXPECT_NEAR(half.At(31, 31).r, 127.5, 1);
+}
+
+// 64 copies of the whole screen are 82 MiB, over the budget of 64.
+TEST_F(Copy, IdleCopiesAreDroppedOverTheBudget) {
+  constexpr u32 kCopies = 64;
+  const std::span<u8> memory = GuestMemory(kCopies);  // only the addresses count
+  const auto& copies = ochre::gx::g_gxState.copyTexturesByAddress;
+  s_renderer->BeginFrame();
+  for (u8& destination : memory) CopyTexture(&destination, 0, 0, 640, 528, GX_TF_RGBA8);
+  s_renderer->EndFrame();
+  const auto kept = [&] { return std::ranges::count_if(memory, [&](u8& byte) { return copies.contains(&byte); }); };
+  for (u32 frame = 0; frame < 290; ++frame) {
+    s_renderer->BeginFrame();
+    s_renderer->EndFrame();
+  }
+  EXPECT_EQ(kept(), kCopies) << "none was idle for long";
+  s_renderer->BeginFrame();
+  ShowTexture(&memory[0], 640, 528, GX_TF_RGBA8, 0, 0);
+  s_renderer->EndFrame();
+  for (u32 frame = 0; frame < 80; ++frame) {
+    s_renderer->BeginFrame();
+    s_renderer->EndFrame();
+  }
+  EXPECT_TRUE(copies.contains(&memory[0])) << "it was sampled";
+  EXPECT_LE(kept(), 48 * 1024 * 1024 / (640 * 528 * 4));
+  EXPECT_GE(kept(), 30);
 }
 
 // At twice the size copies have twice the texels, and what reaches guest memory is scaled back.

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstring>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "ochre/copy/guest_encoding.h"
@@ -311,6 +312,21 @@ TEST(ArbitraryMips, ToldFromPlainDownscales) {
   EXPECT_FALSE(arb_mip_check(8, 8, 2, shifted(37)));
   EXPECT_FALSE(arb_mip_check(4, 4, 4, shifted(40)));  // more levels than the size allows
   EXPECT_FALSE(arb_mip_check(8, 8, 3, shifted(40)));  // data for two levels only
+}
+
+TEST(ArbitraryMips, TheBackgroundCheckSetsTheFlagOfALivingTexture) {
+  std::vector<u8> white(32, 0), data;
+  for (u32 block = 0; block < 4; ++block) std::fill_n(white.begin() + 8 * block, 4, 0xFF);
+  data = white;
+  data.resize(64);  // the lower level is black
+  const auto make = [] {
+    return std::make_shared<TextureRef>(nullptr, nullptr, nullptr, 8, 8, wgpu::TextureFormat::RGBA8Unorm, 2, GX_TF_CMPR);
+  };
+  schedule_arbitrary_mip_check(make(), data);  // gone before its turn
+  const TexturePtr texture = make();
+  schedule_arbitrary_mip_check(texture, data);
+  for (u32 i = 0; i < 5000 && !texture->hasArbitraryMips; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_TRUE(texture->hasArbitraryMips);
 }
 
 }  // namespace
