@@ -1,12 +1,10 @@
 // Where the game begins: it fills the words that its operating system shares with the host, runs its
 // stages and returns the number of failed checks.
+#include "guest_system.h"
 #include "result_block.h"
 #include "sample_calls.h"
 
 namespace {
-
-constexpr u32 kMainThread = 0x8060B418;
-constexpr u32 kHandlerTable = 0x80003040;
 
 void FillSystemWords(CpuContext* c) {
   c->msr = 0x9032;
@@ -18,7 +16,13 @@ void FillSystemWords(CpuContext* c) {
   sw(0x8067E4D0, kHandlerTable);
 }
 
-void BeginStage(u32 stage) { sw(Result::kStage, stage); }
+// False: the player wants the game to end before this stage.
+bool BeginStage(CpuContext* c, u32 stage) {
+  const u32 last = Option(c, kStageOption);
+  if (last != 0 && stage > last) return false;
+  sw(Result::kStage, stage);
+  return true;
+}
 void EndStage(CpuContext* c) { Print(c, kStageText, lw(Result::kStage), lw(Result::kChecksFailed)); }
 
 void PrintResults(CpuContext* c) {
@@ -32,11 +36,16 @@ G(80006320) {
   FillSystemWords(c);
   sw(Result::kMagicWord, Result::kMagic);
 
-  BeginStage(1);
-  CALL(80012000);
-  CALL(80012010);
-  CALL(80012030);
-  EndStage(c);
+  if (BeginStage(c, 1)) {
+    CALL(80012000);
+    CALL(80012010);
+    CALL(80012030);
+    EndStage(c);
+  }
+  if (BeginStage(c, 2)) {
+    CALL(80012180);
+    EndStage(c);
+  }
 
   PrintResults(c);
   r(3) = lw(Result::kChecksFailed);

@@ -1,0 +1,38 @@
+// Runs the sample game's second stage: threads, alarms and retraces on the real host side.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "embedded_image.h"
+#include "guest_dispatch.h"
+#include "guest_memory.h"
+#include "os/guest_fiber_manager.h"
+#include "sample/guest/result_block.h"
+
+namespace {
+
+TEST(SampleThreadChecks, SecondStagePasses) {
+  setenv("OXBARROW_SAMPLE_STAGE", "2", 1);
+  Memory::Init(Memory::Config::WiiDefaults());
+  Memory::Write32(0x80000000, 0x5158374E);  // the disc's name, which the start-up leaves there
+  InitializeDataSections();
+  TranslatedFunctionRegistry::Finalize();
+  Fiber::GuestFiberManager::Initialize();
+
+  CpuContext* context = GetPersistentCpuContext();
+  InitializePersistentCpuContext();
+  context->gpr[1] = 0x81700000;
+  const CpuContextScope scope(context);
+  InvokeIndirectCpu(0x80006320, context);
+
+  EXPECT_EQ(Memory::Read32(Result::kStage), 2u);
+  EXPECT_GE(Memory::Read32(Result::kChecksRun), 49u);
+  EXPECT_EQ(Memory::Read32(Result::kChecksFailed), 0u)
+      << "first: id " << std::hex << Memory::Read32(Result::kFirstFailed) << " value "
+      << Memory::Read32(Result::kFirstFailedValue);
+  EXPECT_GE(Memory::Read32(Result::kRetraces), 60u);
+  EXPECT_GE(Memory::Read32(Result::kAlarms), 12u);
+  EXPECT_EQ(context->gpr[1], 0x81700000u);
+}
+
+}  // namespace
