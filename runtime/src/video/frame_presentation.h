@@ -3,6 +3,8 @@
 // Threads: main thread, except the two announcements of copies.
 #pragma once
 
+#include <atomic>
+
 #include "platform/types.h"
 
 struct OchreEvent;
@@ -23,6 +25,12 @@ bool PresentSequenceActive();
 // A display copy into this frame buffer is finished.
 void VI_HLE_SetXfbReady(u32 frameBuffer);
 void VI_HLE_NoteKelvaneXfbCopied(u32 frameBuffer);
+
+// A renderer frame is open, and something was drawn or copied in it. The decoder sets the second.
+extern std::atomic<bool> g_ochreFrameActive;
+extern std::atomic<bool> g_ochreFrameHadWork;
+// Before anything is drawn or copied: opens a frame when none is open.
+void EnsureOchreFrameActive();
 
 // ---- For everybody else
 
