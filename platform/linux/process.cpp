@@ -1,6 +1,7 @@
 #include "platform/process.h"
 
 #include <signal.h>
+#include <stdlib.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -24,6 +25,11 @@ void EndProcessAfter(unsigned seconds, int code) noexcept {
   sigemptyset(&action.sa_mask);
   sigaction(SIGALRM, &action, nullptr);
   alarm(seconds);
+}
+
+void CallAtExit(void (*handler)(int code)) {
+  on_exit([](int code, void* entry) { reinterpret_cast<void (*)(int)>(entry)(code); },
+          reinterpret_cast<void*>(handler));
 }
 
 void EndProcessImmediately(int code) noexcept { _exit(code); }

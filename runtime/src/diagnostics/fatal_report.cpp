@@ -12,6 +12,7 @@
 
 #include "cpu_context_scope.h"
 #include "diagnostics/guest_state_dump.h"
+#include "diagnostics/host_trace.h"
 #include "diagnostics/run_log_folder.h"
 #include "diagnostics/transcript.h"
 #include "embedded_image.h"
@@ -80,6 +81,7 @@ void WriteCrashLog(std::string_view reason, std::string_view details, const u32*
   const CpuContext* context = g_currentCpuContext ? g_currentCpuContext : GetPersistentCpuContext();
   SystemBridge::DumpCrashHeuristics(file, context, guestJumpTarget);
   SystemBridge::DumpCpuState(file, context);
+  file << FormatHostStackTrace() << std::flush;
 
   static std::atomic<bool> s_memorySnapshotWritten{false};
   if (!s_memorySnapshotWritten.exchange(true)) {

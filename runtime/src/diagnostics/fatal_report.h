@@ -33,8 +33,8 @@ namespace RuntimeCrash {
 const std::filesystem::path& RunLogDirectory();
 
 // Writes crash_<reason>.txt: the details, the guest's registers and stack with the names of its
-// functions, and once per process the images of its memory. `guestJumpTarget` is the address
-// that was called in vain, or null.
+// functions, the native stack, and once per process the images of guest memory.
+// `guestJumpTarget` is the address that was called in vain, or null.
 void WriteCrashArtifacts(std::string_view reason, std::string_view details,
                          const u32* guestJumpTarget) noexcept;
 

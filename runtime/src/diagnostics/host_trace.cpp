@@ -67,7 +67,8 @@ std::string DescribeMappedRegions(u32 address) {
 }  // namespace
 
 std::string FormatHostStackTrace() {
-  const std::vector<platform::HostFrame> frames = platform::CaptureHostStack(kMaxFrames, 1);
+  std::vector<platform::HostFrame> frames = platform::StackOfCurrentException();
+  if (frames.empty()) frames = platform::CaptureHostStack(kMaxFrames, 1);
   if (frames.empty()) return "[runtime] host stack trace unavailable (no frames captured)\n";
   std::string text = "[runtime] host stack trace (most recent call first):\n";
   int index = 0;

@@ -52,8 +52,7 @@ void ReportNativeFault(const platform::FaultRecord& fault) noexcept {
   const std::string details = DescribeNativeFault(fault);
   ShowRuntimeFatalPopup("a native crash occurred", details);
   DumpHostStackTrace();
-  // The trace goes into the crash file too: it is what names the guest functions of the fault.
-  RuntimeCrash::WriteCrashArtifacts("seh", FormatHostStackTrace(), nullptr);
+  RuntimeCrash::WriteCrashArtifacts("seh", "", nullptr);
   std::cerr << details << "\n[runtime] ===== FLUSHING OUTPUT BEFORE EXIT =====" << std::endl;
   RuntimeCrash::EndProcessNow(1);
 }

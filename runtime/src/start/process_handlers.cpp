@@ -1,8 +1,8 @@
 #include "start/process_handlers.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <exception>
 #include <iostream>
 #include <string>
@@ -16,11 +16,13 @@
 #include "memory/flat_address_space.h"
 #include "ochre.h"
 #include "os/alarms.h"
+#include "platform/process.h"
 #include "video/retrace_clock.h"
 
 namespace {
 
 constinit thread_local bool t_guestCpuThread = false;
+std::atomic<bool> g_gameRuns{false};
 
 void AbortSignalHandler(int) {
   if (!RuntimeCrash::ClaimFatalReport()) RuntimeCrash::EndProcessNow(1);
@@ -30,11 +32,13 @@ void AbortSignalHandler(int) {
       "The process called abort while running the game or Ochre renderer.\n\nThis usually means an "
       "unimplemented function, failed renderer assertion, or another unrecoverable runtime "
       "condition was reached.");
-  if (!FatalErrorReported()) RuntimeCrash::WriteCrashArtifacts("sigabrt", FormatHostStackTrace(), nullptr);
+  if (!FatalErrorReported()) RuntimeCrash::WriteCrashArtifacts("sigabrt", "", nullptr);
   RuntimeCrash::EndProcessNow(1);
 }
 
-void AtExitHandler() {
+void AtExitHandler(int code) {
+  static std::atomic<bool> s_done{false};
+  if (s_done.exchange(true)) return;
   RuntimeCrash::WaitForOtherFatalReport();
   GuestFlat::LogFaultSummary();
   if (!FatalErrorReported() && RuntimeExitCode() != 0) {
@@ -43,11 +47,12 @@ void AtExitHandler() {
                           "transcript and crash log for details.");
     RuntimeCrash::WriteCrashArtifacts("exitcode", "", nullptr);
   }
+  if (g_gameRuns) RuntimeCrash::EndProcessNow(code);
   std::cerr.flush();
   std::cout.flush();
   std::fflush(stdout);
   std::fflush(stderr);
-  DrainProcessTranscript();  // the exit may have come from deep inside the game
+  DrainProcessTranscript();
 }
 
 std::string DescribeCurrentException() {
@@ -68,8 +73,7 @@ std::string DescribeCurrentException() {
   if (FatalErrorReported() || !RuntimeCrash::ClaimFatalReport()) RuntimeCrash::EndProcessNow(1);
   const std::string description = DescribeCurrentException();
   ShowRuntimeFatalPopup("an unhandled C++ exception occurred", description);
-  RuntimeCrash::WriteCrashArtifacts("terminate", description + "\n" + FormatHostStackTrace(),
-                                    nullptr);
+  RuntimeCrash::WriteCrashArtifacts("terminate", description, nullptr);
   std::cerr << "[runtime] std::terminate() called - program exiting" << std::endl;
   DumpHostStackTrace();
   if (g_currentCpuContext) {
@@ -83,9 +87,15 @@ std::string DescribeCurrentException() {
 
 void InstallProcessHandlers() {
   std::signal(SIGABRT, AbortSignalHandler);
-  std::atexit(AtExitHandler);
+  platform::CallAtExit(AtExitHandler);
   std::set_terminate(TerminateHandler);
 }
+
+RunningGame::RunningGame() {
+  g_gameRuns = true;
+  platform::CallAtExit(AtExitHandler);  // once more, to come before the destructors of this moment
+}
+RunningGame::~RunningGame() { g_gameRuns = false; }
 
 void RuntimeOchreLogCallback(u32 level, const char* module, const char* message, u32 length) {
   const std::string_view text = message ? std::string_view(message, length) : "";

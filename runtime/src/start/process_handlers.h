@@ -8,6 +8,16 @@
 // Called once, after the transcript is open.
 void InstallProcessHandlers();
 
+// While the game runs, an exit from inside it ends the process at once: threads are at work whose
+// objects the usual farewell would destroy.
+class RunningGame {
+ public:
+  RunningGame();
+  ~RunningGame();
+  RunningGame(const RunningGame&) = delete;
+  RunningGame& operator=(const RunningGame&) = delete;
+};
+
 // The renderer's log sink. A fatal message also shows the popup. Any thread.
 void RuntimeOchreLogCallback(u32 level, const char* module, const char* message, u32 length);
 

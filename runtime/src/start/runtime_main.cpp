@@ -80,7 +80,10 @@ void RunGame(std::optional<CpuContextScope>& contextScope) {
 
   const std::string_view name = entry->name;
   g_lastEntryLabel = name.empty() ? fmt::format("0x{:x}", entry->guestAddress) : std::string(name);
-  InvokeIndirectCpu(kGuestEntry, context);
+  {
+    const RunningGame running;
+    InvokeIndirectCpu(kGuestEntry, context);
+  }
   std::cerr << fmt::format("[runtime] {} => 0x{:x} ({})", g_lastEntryLabel, context->gpr[3],
                            context->gpr[3])
             << std::endl;

@@ -1,0 +1,208 @@
+// Every way in which the program can fail, provoked in the real program. Needs a display.
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <sstream>
+#include <thread>
+
+#include "tests/support/program_run.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/window_closer.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class Program {
+ public:
+  ProgramRun Fail(const std::string& how, ProgramSetup setup = {}) {
+    setup.program = FAILING_GAME;
+    setup.environment.push_back("XDG_DATA_HOME=" + home_.Path().string());
+    setup.environment.push_back("OXBARROW_TEST_FAILURE=" + how);
+    return RunToEnd(setup);
+  }
+
+  fs::path Data() const { return home_ / "Oxbarrow"; }
+  fs::path LogFolder() const {
+    const fs::directory_iterator first(Data() / "Logs");
+    return first->path();
+  }
+  std::string Transcript() const { return ReadFile(LogFolder() / "console.log"); }
+  std::string CrashFiles() const {
+    std::string names;
+    for (const auto& entry : fs::directory_iterator(LogFolder())) {
+      const std::string name = entry.path().filename();
+      if (name.starts_with("crash_")) names += name + " ";
+    }
+    return names;
+  }
+
+ private:
+  TemporaryFolder home_;
+};
+
+size_t Count(const std::string& text, std::string_view what) {
+  size_t count = 0;
+  for (size_t at = 0; (at = text.find(what, at)) != std::string::npos; at += what.size()) ++count;
+  return count;
+}
+
+// Lines that were on the screen but not in the transcript.
+std::string MissingLines(const std::string& screen, const std::string& transcript) {
+  std::string missing;
+  std::istringstream lines(screen);
+  for (std::string line; std::getline(lines, line);) {
+    if (transcript.find(line) == std::string::npos) missing += line + "\n";
+  }
+  return missing;
+}
+
+struct FatalCase {
+  const char* how;
+  const char* crashFile;
+  const char* popupReason;
+  const char* said;  // somewhere on the screen
+  bool namesGuestFunction = true;
+};
+
+TEST(FatalPaths, EachEndsInACompleteReport) {
+  const FatalCase cases[] = {
+      {"exception", "exception", "a runtime exception occurred", "the guest gave up"},
+      {"guest fault", "access_violation", "a guest memory access was out of bounds",
+       "Nearest region: "},
+      {"load from nowhere", "sigabrt", "unmapped guest address", "guest address: 0x70000000"},
+      {"store into code", "sigabrt", "forbidden executable memory write",
+       "FATAL unsupported executable write"},
+      {"call of nothing", "missing_target", "Missing translated function",
+       "target 0x80123454 not translated"},
+      {"jump to nothing", "missing_jump_target", "Missing indirect jump target",
+       "target 0x0 is not a registered function"},
+      {"abort", "sigabrt", "a fatal internal error occurred", "The process called abort"},
+      {"odd exception", "terminate", "an unhandled C++ exception occurred",
+       "Unhandled non-std C++ exception."},
+      {"worker exception", "terminate", "an unhandled C++ exception occurred", "worker gave up",
+       false},
+      {"native fault", "seh", "a native crash occurred", "attempted a write at host address 0x2000"},
+      {"native fault on a fiber", "seh", "a native crash occurred", "Access type: write at 0x2000",
+       false},
+      {"native fault on a worker", "seh", "a native crash occurred", "Native fault SIGSEGV", false},
+      {"stack overflow on a fiber", "seh", "a native crash occurred", "Native fault SIGSEGV", false},
+      {"two faults at once", "seh", "a native crash occurred", "Native fault SIGSEGV", false},
+      {"error code", "exitcode", "the runtime exited with an error", "", true},
+  };
+  for (const FatalCase& row : cases) {
+    SCOPED_TRACE(row.how);
+    Program program;
+    const ProgramRun run = program.Fail(row.how);
+    EXPECT_EQ(run.exitCode, 1) << run.output;
+    EXPECT_EQ(Count(run.output, std::string("[probe-fatal-dialog-suppressed] ") + row.popupReason), 1u)
+        << run.output;
+    EXPECT_NE(run.output.find(row.said), std::string::npos) << run.output;
+    EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+
+    EXPECT_EQ(program.CrashFiles(), std::string("crash_") + row.crashFile + ".txt ");
+    const std::string crash =
+        ReadFile(program.LogFolder() / (std::string("crash_") + row.crashFile + ".txt"));
+    EXPECT_NE(crash.find("r29=0x1234ABCD"), std::string::npos) << crash;
+    EXPECT_NE(crash.find("host stack trace (most recent call first)"), std::string::npos) << crash;
+    if (row.namesGuestFunction) {
+      EXPECT_NE(crash.find("!func_80012000 + 0x"), std::string::npos) << crash;
+      EXPECT_NE(crash.find("PPC:0x80012000"), std::string::npos) << crash;
+    }
+    EXPECT_EQ(fs::file_size(program.LogFolder() / "mem1.bin"), 0x1800000u);
+    EXPECT_EQ(fs::file_size(program.LogFolder() / "mem1.bin.mem2"), 0x8000000u);
+  }
+}
+
+TEST(FatalPaths, StartUpThatCannotSucceedIsReportedToo) {
+  {
+    Program program;
+    const ProgramRun run = program.Fail("none", {.arguments = {"--skip-intro", "--skip-intr"}});
+    EXPECT_EQ(run.exitCode, 1);
+    EXPECT_NE(run.output.find("a runtime exception occurred: The game runtime only accepts "
+                              "--skip-intro; use Config.toml through the installed host."),
+              std::string::npos)
+        << run.output;
+    EXPECT_EQ(program.CrashFiles(), "crash_exception.txt ");
+  }
+  {
+    Program program;
+    WriteFile(program.Data() / "Config.toml", "[paths]\nnand_root = 'gone'\n");
+    const ProgramRun run = program.Fail("none");
+    EXPECT_EQ(run.exitCode, 1);
+    EXPECT_NE(run.output.find("[nand] ERROR: Configured NAND root is not an existing directory: " +
+                              (program.Data() / "gone").string()),
+              std::string::npos)
+        << run.output;
+    EXPECT_EQ(program.CrashFiles(), "crash_nand_root.txt ");
+    EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+  }
+  {
+    Program program;
+    const ProgramRun run = program.Fail("none", {.environment = {"DISPLAY", "WAYLAND_DISPLAY"}});
+    EXPECT_EQ(run.exitCode, 1);
+    EXPECT_EQ(program.CrashFiles(), "crash_exception.txt ") << run.output;
+  }
+}
+
+TEST(FatalPaths, WithoutADisplayTheTextGoesToTheScreen) {
+  Program program;
+  const ProgramRun run = program.Fail(
+      "none", {.environment = {"DISPLAY", "WAYLAND_DISPLAY", "OXBARROW_AUTOMATED_PROBE"}});
+  EXPECT_EQ(run.exitCode, 1);
+  EXPECT_EQ(Count(run.output, "Skelmar_3 PC - Fatal Error: The game stopped because a runtime "
+                              "exception occurred.\n\n"),
+            1u)
+      << run.output;
+  EXPECT_NE(run.output.find(program.LogFolder().string()), std::string::npos);
+}
+
+TEST(FatalPaths, OnePopupWaitsForThePlayer) {
+  // The guest fault, the abort that follows it: two reports.
+  Program program;
+  std::thread player([] {
+    EXPECT_TRUE(CloseWindowTitled("Skelmar_3 PC - Fatal Error", 30));
+    EXPECT_FALSE(CloseWindowTitled("Skelmar_3 PC - Fatal Error", 2));
+  });
+  const ProgramRun run =
+      program.Fail("load from nowhere", {.environment = {"OXBARROW_AUTOMATED_PROBE"}});
+  player.join();
+  EXPECT_EQ(run.exitCode, 1) << run.output;
+  EXPECT_EQ(program.CrashFiles(), "crash_sigabrt.txt ");
+}
+
+TEST(CleanEnds, TheGameReturns) {
+  Program program;
+  ProgramRun run = program.Fail("none");
+  EXPECT_EQ(run.exitCode, 0);
+  EXPECT_NE(run.output.find("[runtime] func_80006320 => 0x0 (0)\n"), std::string::npos) << run.output;
+  EXPECT_TRUE(program.Transcript().ends_with("\n[runtime] process transcript ended\n"));
+  EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+  EXPECT_EQ(program.CrashFiles(), "");
+
+  // The second start reads what the first one wrote.
+  WriteFile(program.Data() / "Config.toml", "[video]\nwindow_width = 700\nwidescreen = false\n");
+  run = program.Fail("none");
+  EXPECT_EQ(run.exitCode, 0);
+  EXPECT_NE(run.output.find(" window=700x480 native=700x480 viewportPolicy=fit presentAspect=4:3\n"),
+            std::string::npos)
+      << run.output;
+
+  run = program.Fail("exit from a fiber");
+  EXPECT_EQ(run.exitCode, 0) << run.output;
+}
+
+TEST(CleanEnds, ASecondInterruptEndsAHangingGame) {
+  Program program;
+  int sent = 0;
+  const ProgramRun run = program.Fail("hang", {.watch = [&sent](int process, const std::string& output) {
+    if (sent == 0 && output.find("hanging\n") != std::string::npos) sent = 1, kill(process, SIGINT);
+    if (sent == 1 && output.find("closing the game") != std::string::npos) {
+      sent = 2, kill(process, SIGINT);
+    }
+  }});
+  EXPECT_EQ(run.exitCode, 130) << run.output;
+  EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+}
+
+}  // namespace

@@ -1,0 +1,58 @@
+#include "tests/support/window_closer.h"
+
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <unistd.h>
+
+namespace {
+
+std::string TitleOf(Display* display, Window window) {
+  XTextProperty property{};
+  if (!XGetWMName(display, window, &property) || !property.value) return {};
+  const std::string title(reinterpret_cast<const char*>(property.value), property.nitems);
+  XFree(property.value);
+  return title;
+}
+
+Window Find(Display* display, const std::string& part) {
+  Window root, parent;
+  Window* windows = nullptr;
+  unsigned count = 0;
+  if (!XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count)) return 0;
+  Window found = 0;
+  for (unsigned i = 0; i < count && !found; ++i) {
+    if (TitleOf(display, windows[i]).find(part) != std::string::npos) found = windows[i];
+  }
+  if (windows) XFree(windows);
+  return found;
+}
+
+void AskToClose(Display* display, Window window) {
+  XEvent event{};
+  event.xclient.type = ClientMessage;
+  event.xclient.window = window;
+  event.xclient.message_type = XInternAtom(display, "WM_PROTOCOLS", False);
+  event.xclient.format = 32;
+  event.xclient.data.l[0] = static_cast<long>(XInternAtom(display, "WM_DELETE_WINDOW", False));
+  XSendEvent(display, window, False, NoEventMask, &event);
+  XFlush(display);
+}
+
+}  // namespace
+
+bool CloseWindowTitled(const std::string& part, int seconds) {
+  Display* display = XOpenDisplay(nullptr);
+  if (!display) return false;
+  // A window may vanish while it is being asked for its title.
+  XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+  bool closed = false;
+  for (int i = 0; i < seconds * 20 && !closed; ++i) {
+    if (const Window window = Find(display, part)) {
+      AskToClose(display, window);
+      closed = true;
+    }
+    usleep(50'000);
+  }
+  XCloseDisplay(display);
+  return closed;
+}

@@ -1,0 +1,8 @@
+// Closes windows of other programs as a player would, by their title.
+#pragma once
+
+#include <string>
+
+// Waits until a window with this in its title is on the display, then asks it to close. False when
+// none came in time.
+bool CloseWindowTitled(const std::string& part, int seconds);
