@@ -68,29 +68,35 @@ template <typename Data>
   }
 }
 
+// `left` says what remains between the two, beside the numbers.
 template <typename Data>
-void Compare(benchmark::State& state, void (*ours)(Data), void (*yardstick)(PlainData), Data data) {
+void Compare(benchmark::State& state, void (*ours)(Data), void (*yardstick)(PlainData),
+             const char* left) {
   Memory::Init(Memory::Config::WiiDefaults());
   const u32 count = g_wordCount;
   std::vector<u8> plain(count * 4);
   MeasureSideBySide(
-      state, [=] { ours(data); }, [&] { yardstick({plain.data()}); }, static_cast<int>(count));
+      state, [=] { ours({kBase}); }, [&] { yardstick({plain.data()}); }, static_cast<int>(count));
+  state.SetLabel(left);
 }
 
+constexpr const char* kRegisterTest = "left: one comparison for hardware registers";
+
 void LoadWord(benchmark::State& state) {
-  Compare(state, SumWords<GuestData>, SumWords<PlainData>, GuestData{kBase});
+  Compare<GuestData>(state, SumWords, SumWords, kRegisterTest);
 }
 void StoreWord(benchmark::State& state) {
-  Compare(state, FillWords<GuestData>, FillWords<PlainData>, GuestData{kBase});
+  Compare<GuestData>(state, FillWords, FillWords, kRegisterTest);
 }
 void LoadsAndStoresOfRecords(benchmark::State& state) {
-  Compare(state, UpdateRecords<GuestData>, UpdateRecords<PlainData>, GuestData{kBase});
+  Compare<GuestData>(state, UpdateRecords, UpdateRecords, kRegisterTest);
 }
 void LoadWordByHostCode(benchmark::State& state) {
-  Compare(state, SumWords<HostCodeData>, SumWords<PlainData>, HostCodeData{kBase});
+  Compare<HostCodeData>(state, SumWords, SumWords, "left: a table lookup");
 }
 void StoreWordByHostCode(benchmark::State& state) {
-  Compare(state, FillWords<HostCodeData>, FillWords<PlainData>, HostCodeData{kBase});
+  Compare<HostCodeData>(state, FillWords, FillWords,
+                        "left: a table lookup and the test for guest code in the next MiB");
 }
 
 // ---- Paired singles: scale each pair, in memory.
@@ -128,6 +134,9 @@ void PsqLoadAndStore(benchmark::State& state) {
   MeasureSideBySide(
       state, [=] { ScaleGuestPairs(gqr, 1.0f); }, [&] { ScaleFloats(plain.data(), 1.0f); },
       static_cast<int>(count / 2));
+  // The conversion of integers takes no longer than that of singles when the format is a constant.
+  state.SetLabel((gqr & 7) == 0 ? "left: format tests, byte order, NaNs and denormals"
+                                : "left: two calls, each with a switch by format");
 }
 
 }  // namespace

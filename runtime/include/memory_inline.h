@@ -133,17 +133,20 @@ inline void WriteSlow(u32 address, T value) {
   if constexpr (sizeof(T) == 8) Write64Slow(address, static_cast<u64>(value));
 }
 
+// Read and Write where the MiB as a whole has no direct way: it may still be plain memory, as the
+// last MiB of each region is.
+template <typename T>
+T ReadFromMixedSlice(u32 address);
+template <typename T>
+void WriteToMixedSlice(u32 address, T value);
+
 // What ReadableHost and WritableHost would lead to; spelled out, the compiler tests once.
 template <typename T>
 inline T Read(u32 address) {
   const s64 bias = g_fullReadablePageBias[address >> 20];
   if (bias != 0) [[likely]] return LoadBigEndian<T>(HostFromBias(bias, address));
-  return ReadSlow<T>(address);
+  return ReadFromMixedSlice<T>(address);
 }
-
-// Write without a direct way for the whole MiB.
-template <typename T>
-void WriteToMixedSlice(u32 address, T value);
 
 template <typename T>
 inline void Write(u32 address, T value) {

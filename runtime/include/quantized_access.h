@@ -177,7 +177,7 @@ struct GeneralPlace {
     if constexpr (sizeof(U) == 8) return LoadBytes<U>(Guest::Flat(address));
     const s64 bias = MemoryInline::g_fullReadablePageBias[address >> 20];
     if (bias != 0) [[likely]] return LoadBytes<U>(MemoryInline::HostFromBias(bias, address));
-    return ToBytes(ByteSwap(MemoryInline::ReadSlow<U>(address)));
+    return ToBytes(ByteSwap(MemoryInline::ReadFromMixedSlice<U>(address)));
   }
   template <typename U>
   void Store(__m128i bytes) const {
@@ -189,7 +189,7 @@ struct GeneralPlace {
         return StoreBytes<U>(MemoryInline::HostFromBias(bias, address), bytes);
       }
     }
-    MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
+    MemoryInline::WriteToMixedSlice<U>(address, ByteSwap(FromBytes<U>(bytes)));
   }
 };
 

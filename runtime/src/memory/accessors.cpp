@@ -24,6 +24,20 @@ u8* WritableHostOfMixedSlice(u32 address, u32 size) {
 }
 
 template <typename T>
+T ReadFromMixedSlice(u32 address) {
+  const PageTableEntry& slice = g_pageTable[address >> 20];
+  const u32 offset = address & (kSliceSize - 1);
+  if (offset + sizeof(T) <= slice.validBytes && g_deferredReadCoveredPages[address >> 20] == 0) {
+    return LoadBigEndian<T>(slice.host + offset);
+  }
+  return ReadSlow<T>(address);
+}
+template u8 ReadFromMixedSlice<u8>(u32);
+template u16 ReadFromMixedSlice<u16>(u32);
+template u32 ReadFromMixedSlice<u32>(u32);
+template u64 ReadFromMixedSlice<u64>(u32);
+
+template <typename T>
 void WriteToMixedSlice(u32 address, T value) {
   u8* host = WritableHost<sizeof(T)>(address);
   if (host == nullptr) return WriteSlow<T>(address, value);
