@@ -3,12 +3,14 @@
 //   HostStackSwitch   the bare switch between host stacks, beside Boost.Context's own
 //   FiberSwitch       the same with the C++ exception state
 //   GuestThreadSwitch a transfer between two guest threads: the fiber, its registers and its mode
+//   InterruptPoll     what translated code pays after nearly every call, with nothing pending
 #include <benchmark/benchmark.h>
 
 #include <boost/context/detail/fcontext.hpp>
 
 #include "os/host_context.h"
 #include "os/host_continuations.h"
+#include "os_hooks.h"
 #include "platform/context_switch.h"
 #include "side_by_side.h"
 
@@ -84,5 +86,12 @@ void GuestThreadSwitch(benchmark::State& state) {
   ReportTimeOfOneSwitch(state);
 }
 BENCHMARK(GuestThreadSwitch);
+
+void InterruptPoll(benchmark::State& state) {
+  CpuContext context{};
+  context.msr = 0x8000;
+  for (auto _ : state) OS_HLE_PollPendingKelvaneIpcInterrupt(&context, 0x80004000);
+}
+BENCHMARK(InterruptPoll);
 
 }  // namespace

@@ -68,6 +68,13 @@ void CheckReusedRecord(CpuContext* c) {
   Check(c, 0x403, lw(kShortRuns), 3 * kShortThreads);
 }
 
+// A deliberate failure, for tests: what one thread throws must reach whoever runs the game.
+void FailOnRequest(CpuContext* c) {
+  if (Option(c, kFaultOption) == 0) return;
+  CreateThread(c, kPingThread, 0x8001217C, 0, kPingStack, kPriority - 1);
+  CALL(804E6E14);
+}
+
 void CheckAlarms(CpuContext* c) {
   r(3) = kOneShotAlarm;
   CALL(804DE990);
@@ -197,11 +204,15 @@ G(80012170) {
 // A thread that does one thing. r3 = what it adds
 G(80012178) { sw(kShortRuns, lw(kShortRuns) + r(3)); }
 
+// A thread that fails.
+G(8001217C) { PPC_TrapWord(31, r(3), 0); }
+
 G(80012180) {
   const Frame frame(c, 0x20);
   PrepareThreads();
   CheckTurns(c);
   CheckReusedRecord(c);
+  FailOnRequest(c);
   CheckAlarms(c);
   CheckRetraces(c);
   CheckFloatContext(c);

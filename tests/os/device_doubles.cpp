@@ -17,6 +17,7 @@
 #include "video/frame_presentation.h"
 
 DeviceDoubles g_devices;
+void (*g_mixCompletionHook)() = nullptr;
 
 // ---- I/O processor
 
@@ -116,7 +117,7 @@ u32 AxDspHle::ReadMailFromDSP() {
   g_devices.mailsFromMixer.pop_front();
   return mail;
 }
-void AxDspHle::SetMixCompletionHook(void (*)()) {}
+void AxDspHle::SetMixCompletionHook(void (*hook)()) { g_mixCompletionHook = hook; }
 void AxDspHle::ShutdownMixWorker() {}
 
 void KelvaneInputServiceEvents() {}

@@ -46,3 +46,5 @@ struct DeviceDoubles {
 };
 
 extern DeviceDoubles g_devices;
+// What the mixer would call after a command list; installed when memory is laid out.
+extern void (*g_mixCompletionHook)();

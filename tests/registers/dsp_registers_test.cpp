@@ -86,7 +86,7 @@ TEST_F(DspRegisters, MixerOwnsTheMailboxFromUploadToReset) {
   EXPECT_EQ(Receive(), 0xDCD10002u);
 
   g_devices.mailsFromMixer = {0xDCD10004};
-  KelvaneDspMixCompleted();
+  g_mixCompletionHook();
   EXPECT_EQ(Receive(), 0xDCD10004u);
 
   Memory::Write16(0xCC00500A, kDspReset);

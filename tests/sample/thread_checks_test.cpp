@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <iostream>
 
 #include "embedded_image.h"
 #include "guest_dispatch.h"
@@ -11,7 +12,7 @@
 
 namespace {
 
-TEST(SampleThreadChecks, SecondStagePasses) {
+void RunGame() {
   setenv("OXBARROW_SAMPLE_STAGE", "2", 1);
   Memory::Init(Memory::Config::WiiDefaults());
   Memory::Write32(0x80000000, 0x5158374E);  // the disc's name, which the start-up leaves there
@@ -24,7 +25,25 @@ TEST(SampleThreadChecks, SecondStagePasses) {
   context->gpr[1] = 0x81700000;
   const CpuContextScope scope(context);
   InvokeIndirectCpu(0x80006320, context);
+  EXPECT_EQ(context->gpr[1], 0x81700000u);
+}
 
+// In a child process, since the game can be started only once. Runs first, as death tests do.
+TEST(SampleThreadsDeathTest, AFailingThreadEndsTheGame) {
+  const auto run = [] {
+    setenv("OXBARROW_SAMPLE_FAULT", "1", 1);
+    try {
+      RunGame();
+    } catch (const std::exception& error) {
+      std::cerr << "caught: " << error.what() << std::endl;
+      std::_Exit(3);
+    }
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(3), "caught: PowerPC trap condition fired");
+}
+
+TEST(SampleThreads, SecondStagePasses) {
+  RunGame();
   EXPECT_EQ(Memory::Read32(Result::kStage), 2u);
   EXPECT_GE(Memory::Read32(Result::kChecksRun), 49u);
   EXPECT_EQ(Memory::Read32(Result::kChecksFailed), 0u)
@@ -32,7 +51,6 @@ TEST(SampleThreadChecks, SecondStagePasses) {
       << Memory::Read32(Result::kFirstFailedValue);
   EXPECT_GE(Memory::Read32(Result::kRetraces), 60u);
   EXPECT_GE(Memory::Read32(Result::kAlarms), 12u);
-  EXPECT_EQ(context->gpr[1], 0x81700000u);
 }
 
 }  // namespace

@@ -185,6 +185,7 @@ void ResetKelvaneDsp() {
   const std::lock_guard lock(g_kelvaneDspMutex);
   g_kelvaneDspRom = KelvaneDspRomState();
   g_kelvaneDspControl.Reset();
+  AxDspHle::SetMixCompletionHook(&KelvaneDspMixCompleted);
 }
 
 void KelvaneDspSendMail(u32 mail) {
