@@ -75,8 +75,9 @@ wgpu::BlendComponent AlphaBlend(const PipelineConfig& config, const wgpu::BlendC
 wgpu::CompareFunction ToDepthCompare(const PipelineConfig& config) {
   using Compare = wgpu::CompareFunction;
   // Turned around, because the target holds 1 - depth.
-  constexpr Compare kReversed[] = {Compare::Never, Compare::Greater,  Compare::Equal,     Compare::GreaterEqual,
-                                   Compare::Less,  Compare::NotEqual, Compare::LessEqual, Compare::Always};
+  constexpr Compare kReversed[] = {Compare::Never,        Compare::Greater, Compare::Equal,
+                                   Compare::GreaterEqual, Compare::Less,    Compare::NotEqual,
+                                   Compare::LessEqual,    Compare::Always};
   if (!config.depthCompare) return Compare::Always;
   if (config.depthFunc > GX_ALWAYS) Log.fatal("invalid depth fn {}", config.depthFunc);
   return kReversed[config.depthFunc];

@@ -15,32 +15,38 @@ constexpr u64 kSlowMicros = 20'000;
 constexpr u64 kMaxSlowReports = 599;
 constexpr s64 kSummarySeconds = 10;
 
-std::atomic<u64> sCompiledPipelines, sNewModules, sModuleMicros, sPipelineMicros, sMaxPipelineMicros, sSlowPipelines;
+std::atomic<u64> sCompiledPipelines, sNewModules, sModuleMicros, sPipelineMicros,
+    sMaxPipelineMicros, sSlowPipelines;
 std::atomic<s64> sNextReport;
 
 f64 Millis(u64 micros) { return static_cast<f64>(micros) / 1000; }
 
 void ReportSlow(const PipelineConfig& config, const CompileTimes& times) {
   const ShaderConfig& shader = config.shaderConfig;
-  const u32 litChannels = shader.colorChannels[0].lightingEnabled + shader.colorChannels[1].lightingEnabled;
-  const u64 hash = XXH3_64bits_withSeed(&config, sizeof(config), static_cast<u64>(gfx::ShaderType::GX));
-  Log.report(OCHRE_LOG_INFO,
-             "[pipeline-compile] ms={:.1f} module_ms={:.1f} pipeline_ms={:.1f} new_module={} tev={} texgens={} ind={} chans={} "
-             "fog={} blend={}/{}/{} depth={}/{}/{} dstalpha={} hash={:016X}",
-             Millis(times.moduleMicros + times.pipelineMicros), Millis(times.moduleMicros), Millis(times.pipelineMicros),
-             u32{times.newModule}, shader.numTevStages, shader.numTexGens, shader.numIndStages, litChannels, shader.fogType,
-             config.blendMode, config.blendFacSrc, config.blendFacDst, u32{config.depthCompare}, config.depthFunc,
-             u32{config.depthUpdate}, shader.dstAlpha, hash);
+  const u32 litChannels =
+      shader.colorChannels[0].lightingEnabled + shader.colorChannels[1].lightingEnabled;
+  const u64 hash =
+      XXH3_64bits_withSeed(&config, sizeof(config), static_cast<u64>(gfx::ShaderType::GX));
+  Log.report(
+      OCHRE_LOG_INFO,
+      "[pipeline-compile] ms={:.1f} module_ms={:.1f} pipeline_ms={:.1f} new_module={} tev={} texgens={} ind={} chans={} "
+      "fog={} blend={}/{}/{} depth={}/{}/{} dstalpha={} hash={:016X}",
+      Millis(times.moduleMicros + times.pipelineMicros), Millis(times.moduleMicros),
+      Millis(times.pipelineMicros), u32{times.newModule}, shader.numTevStages, shader.numTexGens,
+      shader.numIndStages, litChannels, shader.fogType, config.blendMode, config.blendFacSrc,
+      config.blendFacDst, u32{config.depthCompare}, config.depthFunc, u32{config.depthUpdate},
+      shader.dstAlpha, hash);
 }
 
 void ReportSummary() {
   const u64 count = sCompiledPipelines;
   const f64 divisor = count == 0 ? 1 : static_cast<f64>(count);
-  Log.report(OCHRE_LOG_INFO,
-             "[pipeline-compile-summary] pipelines={} new_modules={} avg_module_ms={:.2f} avg_pipeline_ms={:.2f} max_ms={:.1f} "
-             "slow_ge20ms={}",
-             count, sNewModules.load(), Millis(sModuleMicros) / divisor, Millis(sPipelineMicros) / divisor,
-             Millis(sMaxPipelineMicros), sSlowPipelines.load());
+  Log.report(
+      OCHRE_LOG_INFO,
+      "[pipeline-compile-summary] pipelines={} new_modules={} avg_module_ms={:.2f} avg_pipeline_ms={:.2f} max_ms={:.1f} "
+      "slow_ge20ms={}",
+      count, sNewModules.load(), Millis(sModuleMicros) / divisor, Millis(sPipelineMicros) / divisor,
+      Millis(sMaxPipelineMicros), sSlowPipelines.load());
 }
 
 }  // namespace
@@ -51,14 +57,20 @@ void ReportCompile(const PipelineConfig& config, const CompileTimes& times) {
   sNewModules += times.newModule;
   sModuleMicros += times.moduleMicros;
   sPipelineMicros += times.pipelineMicros;
-  for (u64 longest = sMaxPipelineMicros; longest < total && !sMaxPipelineMicros.compare_exchange_weak(longest, total);) {
+  for (u64 longest = sMaxPipelineMicros;
+       longest < total && !sMaxPipelineMicros.compare_exchange_weak(longest, total);) {
   }
   // At start-up everything is slow, and nobody waits for it.
-  if (total >= kSlowMicros && !gfx::pipeline_prewarm_active() && ++sSlowPipelines <= kMaxSlowReports) ReportSlow(config, times);
+  if (total >= kSlowMicros && !gfx::pipeline_prewarm_active() &&
+      ++sSlowPipelines <= kMaxSlowReports)
+    ReportSlow(config, times);
 
-  const s64 now = std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
+  const s64 now = std::chrono::duration_cast<std::chrono::seconds>(
+                      std::chrono::steady_clock::now().time_since_epoch())
+                      .count();
   s64 due = sNextReport;
-  if (now >= due && sNextReport.compare_exchange_strong(due, now + kSummarySeconds)) ReportSummary();
+  if (now >= due && sNextReport.compare_exchange_strong(due, now + kSummarySeconds))
+    ReportSummary();
 }
 
 }  // namespace ochre::gx

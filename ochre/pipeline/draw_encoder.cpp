@@ -15,11 +15,12 @@ bool RebindsAlways() {
 
 }  // namespace
 
-void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncodeState& state, bool required,
-            std::optional<gfx::Range> uniform) {
+void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncodeState& state,
+            bool required, std::optional<gfx::Range> uniform) {
   if (RebindsAlways()) state = {};
   const bool bound = gfx::bind_pipeline(draw.pipeline, pass, state.pipeline, required) ||
-                     (draw.fallbackPipeline != 0 && gfx::bind_pipeline(draw.fallbackPipeline, pass, state.pipeline, required));
+                     (draw.fallbackPipeline != 0 &&
+                      gfx::bind_pipeline(draw.fallbackPipeline, pass, state.pipeline, required));
   if (!bound) return;
 
   const u32 offset = uniform.value_or(draw.uniform.range).offset;

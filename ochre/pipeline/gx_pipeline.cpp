@@ -17,7 +17,8 @@ namespace {
 wgpu::PipelineLayout sPipelineLayout;
 
 wgpu::PipelineLayout CreatePipelineLayout() {
-  const wgpu::BindGroupLayout layouts[] = {gfx::g_staticBindGroupLayout, gfx::g_uniformBindGroupLayout, TextureGroupLayout()};
+  const wgpu::BindGroupLayout layouts[] = {gfx::g_staticBindGroupLayout,
+                                           gfx::g_uniformBindGroupLayout, TextureGroupLayout()};
   wgpu::PipelineLayoutDescriptor descriptor;
   descriptor.label = "GX Pipeline Layout";
   descriptor.bindGroupLayoutCount = std::size(layouts);
@@ -27,13 +28,16 @@ wgpu::PipelineLayout CreatePipelineLayout() {
 
 wgpu::ColorWriteMask WriteMask(const PipelineConfig& config) {
   using Mask = wgpu::ColorWriteMask;
-  return (config.colorUpdate ? Mask::Red | Mask::Green | Mask::Blue : Mask::None) | (config.alphaUpdate ? Mask::Alpha : Mask::None);
+  return (config.colorUpdate ? Mask::Red | Mask::Green | Mask::Blue : Mask::None) |
+         (config.alphaUpdate ? Mask::Alpha : Mask::None);
 }
 
-wgpu::RenderPipeline build_pipeline(const PipelineConfig& config, const wgpu::ShaderModule& module, const char* label) {
+wgpu::RenderPipeline build_pipeline(const PipelineConfig& config, const wgpu::ShaderModule& module,
+                                    const char* label) {
   wgpu::DepthStencilState depth;
   depth.format = webgpu::g_graphicsConfig.depthFormat;
-  depth.depthWriteEnabled = config.depthUpdate ? wgpu::OptionalBool::True : wgpu::OptionalBool::False;
+  depth.depthWriteEnabled =
+      config.depthUpdate ? wgpu::OptionalBool::True : wgpu::OptionalBool::False;
   depth.depthCompare = ToDepthCompare(config);
 
   const wgpu::BlendState blend = ToBlendState(config);

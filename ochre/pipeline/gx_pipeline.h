@@ -31,7 +31,7 @@ TextureBindGroup build_bind_groups(const ShaderInfo& info);
 
 // Encodes one draw; leaves it out when its pipeline is not ready and may be skipped. `required`
 // draws are waited for. `uniform` stands in for the draw's own block.
-void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncodeState& state, bool required,
-            std::optional<gfx::Range> uniform = std::nullopt);
+void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncodeState& state,
+            bool required, std::optional<gfx::Range> uniform = std::nullopt);
 
 }  // namespace ochre::gx

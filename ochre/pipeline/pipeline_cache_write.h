@@ -9,7 +9,7 @@ namespace ochre::gfx {
 struct PipelineCacheWrite {
   ShaderType type;
   u64 hash;
-  u32 configVersion;   // the first word of the configuration
+  u32 configVersion;  // the first word of the configuration
   ByteBuffer config;
   u32 firstFrameUsed;  // earlier ones are compiled first
 };

@@ -80,7 +80,8 @@ Registry& g_registry = *new Registry;
 // --- Under the mutex -----------------------------------------------------------------------------
 
 Queue::iterator FindIn(Queue& queue, u64 id) {
-  return std::find_if(queue.begin(), queue.end(), [id](const PendingPipeline& element) { return element.hash == id; });
+  return std::find_if(queue.begin(), queue.end(),
+                      [id](const PendingPipeline& element) { return element.hash == id; });
 }
 
 bool RemoveFrom(Queue& queue, u64 id) {
@@ -118,9 +119,11 @@ void promote_pending_pipeline_for_wait(u64 id) {
   }
 }
 
-// The first registration wins. Lower frames are remembered: they say what the next start needs first.
+// The first registration wins. Lower frames are remembered: they say what the next start needs
+// first.
 void Register(u64 id, wgpu::RenderPipeline pipeline, u32 firstFrame, bool lowerFrame) {
-  const auto [entry, added] = g_registry.compiled.try_emplace(id, CachedPipeline{std::move(pipeline), firstFrame});
+  const auto [entry, added] =
+      g_registry.compiled.try_emplace(id, CachedPipeline{std::move(pipeline), firstFrame});
   if (added) {
     ++g_stats.createdPipelines;
   } else if (lowerFrame) {
@@ -136,17 +139,20 @@ bool Give(u64 id, wgpu::RenderPipeline& pipeline) {
 }
 
 bool Settled(u64 id) {
-  return g_registry.stopping || g_registry.compiled.contains(id) || !g_registry.pending.contains(id);
+  return g_registry.stopping || g_registry.compiled.contains(id) ||
+         !g_registry.pending.contains(id);
 }
 
-// --- Compiling -------------------------------------------------------------------------------------
+// --- Compiling
+// -------------------------------------------------------------------------------------
 
 void FinishPrewarm() {
   if (g_stats.queuedPipelines != 0 || !g_registry.prewarming.exchange(false)) return;
   webgpu::serialize_pipeline_caches();
-  const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - g_registry.prewarmStart);
-  Log.report(OCHRE_LOG_INFO, "Pipeline prewarm finished: {} pipelines in {:.1f} s", g_registry.prewarmCount,
-             static_cast<f64>(elapsed.count()) * 0.001);
+  const auto elapsed =
+      std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - g_registry.prewarmStart);
+  Log.report(OCHRE_LOG_INFO, "Pipeline prewarm finished: {} pipelines in {:.1f} s",
+             g_registry.prewarmCount, static_cast<f64>(elapsed.count()) * 0.001);
 }
 
 void compile_pending_pipeline(PendingPipeline element) {
@@ -173,7 +179,8 @@ void pipeline_worker() {
   std::unique_lock lock(r.mutex);
   while (true) {
     r.changed.wait(lock, [&r] {
-      return r.stopping || !r.priority.empty() || (!r.background.empty() && r.activeBackground < kMaxBackgroundWorkers);
+      return r.stopping || !r.priority.empty() ||
+             (!r.background.empty() && r.activeBackground < kMaxBackgroundWorkers);
     });
     if (r.stopping) return;
     const bool urgent = !r.priority.empty();
@@ -181,7 +188,8 @@ void pipeline_worker() {
     if (!urgent) ++r.activeBackground;
     lock.unlock();
 
-    platform::SetCurrentThreadPriority(urgent ? platform::ThreadPriority::AboveNormal : platform::ThreadPriority::BelowNormal);
+    platform::SetCurrentThreadPriority(urgent ? platform::ThreadPriority::AboveNormal
+                                              : platform::ThreadPriority::BelowNormal);
     compile_pending_pipeline(std::move(element));
 
     lock.lock();
@@ -198,11 +206,13 @@ u32 WorkerCount() {
     case wgpu::BackendType::WebGPU:
     case wgpu::BackendType::OpenGL:
     case wgpu::BackendType::OpenGLES: return 0;
-    default: return std::clamp<u32>(platform::CountProcessors().logical, 3, kMaxBackgroundWorkers + 2) - 2;
+    default:
+      return std::clamp<u32>(platform::CountProcessors().logical, 3, kMaxBackgroundWorkers + 2) - 2;
   }
 }
 
-// --- Requests --------------------------------------------------------------------------------------
+// --- Requests
+// --------------------------------------------------------------------------------------
 
 struct Request {
   ShaderType type;
@@ -214,7 +224,8 @@ struct Request {
 };
 
 PipelineCacheWrite MakeWrite(const Request& request) {
-  PipelineCacheWrite write{request.type, request.id, 0, ByteBuffer(request.config.size()), request.frame};
+  PipelineCacheWrite write{request.type, request.id, 0, ByteBuffer(request.config.size()),
+                           request.frame};
   std::memcpy(&write.configVersion, request.config.data(), sizeof(write.configVersion));
   std::memcpy(write.config.data(), request.config.data(), request.config.size());
   return write;
@@ -294,7 +305,8 @@ u64 find_pipeline_impl(Request request) {
 }
 
 template <class Config>
-Request MakeRequest(ShaderType type, const Config& config, CreatePipeline create, u32 frame, bool prewarm) {
+Request MakeRequest(ShaderType type, const Config& config, CreatePipeline create, u32 frame,
+                    bool prewarm) {
   const std::span bytes(reinterpret_cast<const u8*>(&config), sizeof(config));
   const u64 id = XXH3_64bits_withSeed(bytes.data(), bytes.size(), static_cast<u64>(type));
   return {type, id, bytes, std::move(create), frame, prewarm};
@@ -309,8 +321,10 @@ bool wait_pipeline_impl(u64 id, wgpu::RenderPipeline& pipeline, Missing missing,
     g_registry.changed.wait(lock, [id] { return Settled(id); });
     if (Give(id, pipeline)) return true;
   }
-  if (missing == Missing::Fatal) Log.fatal("Pipeline 0x{:x} is unavailable at its ordered draw boundary", id);
-  Log.report(OCHRE_LOG_ERROR, "Pipeline 0x{:x} is unavailable for a persistent resolve pass; dropping its draw", id);
+  if (missing == Missing::Fatal)
+    Log.fatal("Pipeline 0x{:x} is unavailable at its ordered draw boundary", id);
+  Log.report(OCHRE_LOG_ERROR,
+             "Pipeline 0x{:x} is unavailable for a persistent resolve pass; dropping its draw", id);
   return false;
 }
 
@@ -359,7 +373,9 @@ bool try_pipeline(u64 id, wgpu::RenderPipeline& pipeline) {
   return Give(id, pipeline);
 }
 
-bool wait_pipeline(u64 id, wgpu::RenderPipeline& pipeline) { return wait_pipeline_impl(id, pipeline, Missing::Fatal, false); }
+bool wait_pipeline(u64 id, wgpu::RenderPipeline& pipeline) {
+  return wait_pipeline_impl(id, pipeline, Missing::Fatal, false);
+}
 
 bool wait_pipeline_for_persistent_pass(u64 id, wgpu::RenderPipeline& pipeline) {
   return wait_pipeline_impl(id, pipeline, Missing::Reported, true);
@@ -386,7 +402,8 @@ void initialize_pipeline_cache() {
   if (count == 0) return;
   r.hasWorkers = true;
   for (u32 i = 0; i < count; ++i) r.workers.emplace_back(pipeline_worker);
-  Log.report(OCHRE_LOG_INFO, "Enabled {} priority pipeline compilation workers ({} background prewarm)", count,
+  Log.report(OCHRE_LOG_INFO,
+             "Enabled {} priority pipeline compilation workers ({} background prewarm)", count,
              kMaxBackgroundWorkers);
 }
 

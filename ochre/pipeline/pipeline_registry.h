@@ -27,13 +27,14 @@ using CreatePipeline = std::function<wgpu::RenderPipeline()>;
 template <class Config>
 u64 find_pipeline(ShaderType type, const Config& config, CreatePipeline create);
 
-// Queues a pipeline that an earlier run needed; `firstFrame` is the frame in which it did. When all are
-// queued, start_pipeline_prewarm begins the clock whose end is logged.
+// Queues a pipeline that an earlier run needed; `firstFrame` is the frame in which it did. When all
+// are queued, start_pipeline_prewarm begins the clock whose end is logged.
 template <class Config>
 u64 prewarm_pipeline(ShaderType type, const Config& config, CreatePipeline create, u32 firstFrame);
 void start_pipeline_prewarm();
 
-// Between the two, new game pipelines go before all others, and clear pipelines are compiled at once.
+// Between the two, new game pipelines go before all others, and clear pipelines are compiled at
+// once.
 void begin_pipeline_frame();
 void end_pipeline_frame();  // without workers: compiles a few
 
@@ -41,7 +42,8 @@ void end_pipeline_frame();  // without workers: compiles a few
 bool try_pipeline(u64 id, wgpu::RenderPipeline& pipeline);
 bool wait_pipeline(u64 id, wgpu::RenderPipeline& pipeline);  // fatal instead of false
 bool wait_pipeline_for_persistent_pass(u64 id, wgpu::RenderPipeline& pipeline);
-bool wait_pipeline_until(u64 id, wgpu::RenderPipeline& pipeline, std::chrono::steady_clock::time_point deadline);
+bool wait_pipeline_until(u64 id, wgpu::RenderPipeline& pipeline,
+                         std::chrono::steady_clock::time_point deadline);
 
 // The player's choice: rather a missing draw than a pause.
 void set_skip_unready_pipelines(bool skip);

@@ -95,7 +95,8 @@ GroupKey MakeKey(const ShaderInfo& info) {
     key.views[map] = reinterpret_cast<u64>(bind.texture->view.Get());
     key.mode0[map] = bind.texObj.mode0;
     key.mode1[map] = bind.texObj.mode1;
-    key.mips[map] = bind.texture->mipCount << 8 | u32{bind.texture->hasArbitraryMips} << 1 | u32{bind.texture->isReplacement};
+    key.mips[map] = bind.texture->mipCount << 8 | u32{bind.texture->hasArbitraryMips} << 1 |
+                    u32{bind.texture->isReplacement};
   }
   return key;
 }
@@ -152,7 +153,8 @@ TextureBindGroup build_bind_groups(const ShaderInfo& info) {
   const u64 hash = XXH3_64bits(&key, sizeof(key));
   const u32 frame = gfx::current_frame();
   Memo& memo = sMemo[hash % sMemo.size()];
-  if (!memo.valid || memo.frame != frame || memo.hash != hash || std::memcmp(&memo.key, &key, sizeof(key)) != 0) {
+  if (!memo.valid || memo.frame != frame || memo.hash != hash ||
+      std::memcmp(&memo.key, &key, sizeof(key)) != 0) {
     memo = {true, frame, hash, key, CreateGroup(key)};
   }
   return memo.result;

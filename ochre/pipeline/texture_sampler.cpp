@@ -18,13 +18,15 @@ struct MinFilter {
 };
 // By the hardware's code.
 constexpr MinFilter kMinFilters[] = {
-    {Filter::Nearest, MipFilter::Undefined}, {Filter::Nearest, MipFilter::Nearest}, {Filter::Nearest, MipFilter::Linear},
-    {Filter::Nearest, MipFilter::Undefined}, {Filter::Linear, MipFilter::Undefined}, {Filter::Linear, MipFilter::Nearest},
+    {Filter::Nearest, MipFilter::Undefined}, {Filter::Nearest, MipFilter::Nearest},
+    {Filter::Nearest, MipFilter::Linear},    {Filter::Nearest, MipFilter::Undefined},
+    {Filter::Linear, MipFilter::Undefined},  {Filter::Linear, MipFilter::Nearest},
     {Filter::Linear, MipFilter::Linear},     {Filter::Nearest, MipFilter::Undefined},
 };
 
 wgpu::AddressMode ToAddressMode(u32 wrap) {
-  constexpr wgpu::AddressMode kModes[] = {wgpu::AddressMode::ClampToEdge, wgpu::AddressMode::Repeat, wgpu::AddressMode::MirrorRepeat};
+  constexpr wgpu::AddressMode kModes[] = {wgpu::AddressMode::ClampToEdge, wgpu::AddressMode::Repeat,
+                                          wgpu::AddressMode::MirrorRepeat};
   if (wrap > GX_MIRROR) gx::Log.fatal("invalid wrap mode {}", wrap);
   return kModes[wrap];
 }
@@ -63,9 +65,11 @@ wgpu::SamplerDescriptor TextureBind::get_descriptor() const {
     if (texture && texture->hasArbitraryMips) descriptor.mipmapFilter = MipFilter::Linear;
     descriptor.lodMinClamp = static_cast<f32>(texObj.mode1 & 0xFF) / 16;
     // The registers may hold an empty range, which the device refuses.
-    descriptor.lodMaxClamp = std::max(descriptor.lodMinClamp, static_cast<f32>(texObj.mode1 >> 8 & 0xFF) / 16);
+    descriptor.lodMaxClamp =
+        std::max(descriptor.lodMinClamp, static_cast<f32>(texObj.mode1 >> 8 & 0xFF) / 16);
   }
-  const bool linear = descriptor.magFilter == Filter::Linear && descriptor.minFilter == Filter::Linear &&
+  const bool linear = descriptor.magFilter == Filter::Linear &&
+                      descriptor.minFilter == Filter::Linear &&
                       descriptor.mipmapFilter == MipFilter::Linear;
   descriptor.maxAnisotropy = linear ? Anisotropy(mode >> 19 & 3) : 1;
   return descriptor;

@@ -11,8 +11,8 @@
 #include "ochre/shader/key_queries.h"
 #include "ochre/shader/pixel_output.h"
 #include "ochre/shader/shader_library.h"
-#include "ochre/shader/texture_sampling.h"
 #include "ochre/shader/tev_stages.h"
+#include "ochre/shader/texture_sampling.h"
 #include "ochre/shader/uniform_members.h"
 #include "ochre/shader/vertex_stage.h"
 
@@ -55,9 +55,12 @@ fn fs_main(in: VertexOutput) -> {result} {{{inputs}{fragment}{end}
 // For looking at the shaders of flat pictures, which are the first suspects when text is wrong.
 void Dump(const ShaderConfig& config, u64 hash, const std::string& text) {
   const char* prefix = std::getenv("OXBARROW_GX_SHADER_DUMP");
-  if (prefix == nullptr || (config.vtxSize != 24 && config.vtxSize != 20) || config.numTevStages != 1) return;
+  if (prefix == nullptr || (config.vtxSize != 24 && config.vtxSize != 20) ||
+      config.numTevStages != 1)
+    return;
   const std::string path = fmt::format("{}_{:016X}.wgsl", prefix, hash);
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "wb"),
+                                                             std::fclose);
   if (file) std::fwrite(text.data(), 1, text.size(), file.get());
 }
 
@@ -79,10 +82,11 @@ std::string build_shader_text(const ShaderConfig& config) {
 
   std::string module(kShaderLibrary);
   module += text.structures;
-  Append(module, fmt::runtime(kFrame), fmt::arg("uniforms", DeclareUniformMembers(info, config)), fmt::arg("bindings", text.bindings),
-         fmt::arg("outputs", text.vertexOutputs), fmt::arg("parameters", text.vertexParameters), fmt::arg("vertex", text.vertexBody),
-         fmt::arg("result", text.fragmentResult), fmt::arg("inputs", text.fragmentInputs), fmt::arg("fragment", text.fragmentBody),
-         fmt::arg("end", text.fragmentReturn));
+  Append(module, fmt::runtime(kFrame), fmt::arg("uniforms", DeclareUniformMembers(info, config)),
+         fmt::arg("bindings", text.bindings), fmt::arg("outputs", text.vertexOutputs),
+         fmt::arg("parameters", text.vertexParameters), fmt::arg("vertex", text.vertexBody),
+         fmt::arg("result", text.fragmentResult), fmt::arg("inputs", text.fragmentInputs),
+         fmt::arg("fragment", text.fragmentBody), fmt::arg("end", text.fragmentReturn));
   return module;
 }
 

@@ -42,7 +42,8 @@ std::string LightDirection(const ColorChannelConfig& channel, const Names& names
       names.position);
   if (channel.attnFn == GX_AF_NONE) {
     // A light at the vertex itself shines along the normal.
-    Append(text, "\n          ldir = select({}, ldir / max(dist, 1e-20), dist > 0.0);", names.normal);
+    Append(text, "\n          ldir = select({}, ldir / max(dist, 1e-20), dist > 0.0);",
+           names.normal);
   } else {
     text += "\n          ldir = ldir / dist;";
   }
@@ -64,7 +65,8 @@ std::string Attenuation(const ColorChannelConfig& channel, const Names& names) {
           "\n          let cos_attn = dot(light.cos_att, powers);"
           "\n          let dist_attn = dot({1}, powers);"
           "\n          let attn = select(select(0.0, 1.0, cos_attn > 0.0), max(0.0, cos_attn / dist_attn), dist_attn != 0.0);",
-          names.normal, channel.diffFn == GX_DF_NONE ? "light.dist_att" : "normalize(light.dist_att)");
+          names.normal,
+          channel.diffFn == GX_DF_NONE ? "light.dist_att" : "normalize(light.dist_att)");
     default: return "\n          let attn = 1.0;";
   }
 }
@@ -94,11 +96,13 @@ std::string LitValue(const ColorChannelConfig& channel, u32 n, const Part& part,
       "\n      let value = (material * (lacc + (lacc >> {shift7}))) >> {shift8};"
       "\n      {target};"
       "\n    }}",
-      fmt::arg("integer", part.integer), fmt::arg("ambient", ambient), fmt::arg("swizzle", part.swizzle), fmt::arg("n", n),
-      fmt::arg("suffix", part.suffix), fmt::arg("direction", LightDirection(channel, names)),
-      fmt::arg("attenuation", Attenuation(channel, names)), fmt::arg("diffuse", Diffuse(channel, names)),
-      fmt::arg("zero", part.zero), fmt::arg("full", part.full), fmt::arg("material", material),
-      fmt::arg("shift7", part.shift7), fmt::arg("shift8", part.shift8), fmt::arg("target", target));
+      fmt::arg("integer", part.integer), fmt::arg("ambient", ambient),
+      fmt::arg("swizzle", part.swizzle), fmt::arg("n", n), fmt::arg("suffix", part.suffix),
+      fmt::arg("direction", LightDirection(channel, names)),
+      fmt::arg("attenuation", Attenuation(channel, names)),
+      fmt::arg("diffuse", Diffuse(channel, names)), fmt::arg("zero", part.zero),
+      fmt::arg("full", part.full), fmt::arg("material", material), fmt::arg("shift7", part.shift7),
+      fmt::arg("shift8", part.shift8), fmt::arg("target", target));
 }
 
 // The colour part writes the whole channel, so it goes first.
@@ -106,15 +110,21 @@ std::string lighting_func(const ShaderConfig& config, u32 n, bool alpha, const N
   const ColorChannelConfig& channel = config.colorChannels[n + (alpha ? 2 : 0)];
   const Part& part = alpha ? kAlphaPart : kColorPart;
   const auto source = [&](u32 from, std::string_view kind) {
-    return from == GX_SRC_VTX ? names.vertexColor : fmt::format("ubuf.cc{}{}_{}", n, part.suffix, kind);
+    return from == GX_SRC_VTX ? names.vertexColor
+                              : fmt::format("ubuf.cc{}{}_{}", n, part.suffix, kind);
   };
   const std::string material = source(channel.matSrc, "mat");
-  const std::string_view format = alpha ? "{}.a = f32({}) / 255.0" : "{} = vec4f(vec3f({}) / 255.0, 1.0)";
-  const auto assign = [&](std::string_view value) { return fmt::format(fmt::runtime(format), names.result, value); };
+  const std::string_view format =
+      alpha ? "{}.a = f32({}) / 255.0" : "{} = vec4f(vec3f({}) / 255.0, 1.0)";
+  const auto assign = [&](std::string_view value) {
+    return fmt::format(fmt::runtime(format), names.result, value);
+  };
   if (!channel.lightingEnabled) {
-    return fmt::format("\n    {};", assign(fmt::format("{}(round({}{} * 255.0))", part.integer, material, part.swizzle)));
+    return fmt::format("\n    {};", assign(fmt::format("{}(round({}{} * 255.0))", part.integer,
+                                                       material, part.swizzle)));
   }
-  return LitValue(channel, n, part, names, source(channel.ambSrc, "amb"), material, assign("value"));
+  return LitValue(channel, n, part, names, source(channel.ambSrc, "amb"), material,
+                  assign("value"));
 }
 
 void EmitBothParts(const ShaderConfig& config, u32 n, const Names& names, std::string& text) {
@@ -129,7 +139,9 @@ bool NeedsVertexColor(const ColorChannelConfig& channel) {
 bool FeedsTexCoord(const ShaderConfig& config, const ShaderInfo& info, u32 channel) {
   for (u32 n = 0; n < kMaxTexGens; ++n) {
     const TcgConfig& tcg = config.tcgs[n];
-    if ((info.texCoordsUsed >> n & 1) != 0 && !IsBumpTexGen(tcg) && tcg.src == GX_TG_COLOR0 + channel) return true;
+    if ((info.texCoordsUsed >> n & 1) != 0 && !IsBumpTexGen(tcg) &&
+        tcg.src == GX_TG_COLOR0 + channel)
+      return true;
   }
   return false;
 }
@@ -138,7 +150,8 @@ void EmitPixelLightInputs(ShaderText& text) {
   Append(text.vertexOutputs, "\n    @location({}) mv_pos: vec3f,", text.TakeLocation());
   Append(text.vertexOutputs, "\n    @location({}) mv_nrm: vec3f,", text.TakeLocation());
   text.vertexBody += "\n    out.mv_pos = mv_pos;\n    out.mv_nrm = mv_nrm;";
-  text.fragmentInputs += "\n    let ppl_nrm = select(in.mv_nrm, normalize(in.mv_nrm), dot(in.mv_nrm, in.mv_nrm) > 1e-10);";
+  text.fragmentInputs +=
+      "\n    let ppl_nrm = select(in.mv_nrm, normalize(in.mv_nrm), dot(in.mv_nrm, in.mv_nrm) > 1e-10);";
 }
 
 constexpr std::string_view kLightStruct = R"(
@@ -163,7 +176,8 @@ void EmitChannels(const ShaderConfig& config, const ShaderInfo& info, ShaderText
   }
   for (u32 n = 0; n < 2; ++n) {
     if ((info.colorChannelsUsed >> n & 1) == 0) continue;
-    const Names vertexNames{VertexChannelName(config, n), "mv_pos", "mv_nrm", VertexColor(config, n)};
+    const Names vertexNames{VertexChannelName(config, n), "mv_pos", "mv_nrm",
+                            VertexColor(config, n)};
     if (!PerPixel(config)) {
       Append(text.vertexOutputs, "\n    @location({}) cc{}: vec4f,", text.TakeLocation(), n);
       EmitBothParts(config, n, vertexNames, text.vertexBody);
@@ -175,12 +189,15 @@ void EmitChannels(const ShaderConfig& config, const ShaderInfo& info, ShaderText
       Append(text.vertexBody, "\n    var {}: vec4f;", vertexNames.result);
       EmitBothParts(config, n, vertexNames, text.vertexBody);
     }
-    if (NeedsVertexColor(config.colorChannels[n]) || NeedsVertexColor(config.colorChannels[n + 2])) {
+    if (NeedsVertexColor(config.colorChannels[n]) ||
+        NeedsVertexColor(config.colorChannels[n + 2])) {
       Append(text.vertexOutputs, "\n    @location({}) clr{}: vec4f,", text.TakeLocation(), n);
       Append(text.vertexBody, "\n    out.clr{} = {};", n, VertexColor(config, n));
     }
     Append(text.fragmentInputs, "\n    var rast{}: vec4f;", n);
-    EmitBothParts(config, n, {fmt::format("rast{}", n), "in.mv_pos", "ppl_nrm", fmt::format("in.clr{}", n)}, text.fragmentInputs);
+    EmitBothParts(config, n,
+                  {fmt::format("rast{}", n), "in.mv_pos", "ppl_nrm", fmt::format("in.clr{}", n)},
+                  text.fragmentInputs);
   }
 }
 

@@ -1,5 +1,5 @@
-// The two rasterised colour channels: material, ambient and light in the console's 8-bit arithmetic,
-// per vertex or per pixel.
+// The two rasterised colour channels: material, ambient and light in the console's 8-bit
+// arithmetic, per vertex or per pixel.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// Questions that several parts of the generator ask of a shader key. The record of what a shader uses
-// and the shader's text must answer them alike.
+// Questions that several parts of the generator ask of a shader key. The record of what a shader
+// uses and the shader's text must answer them alike.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,9 @@ namespace ochre::gx {
 inline constexpr Module Log{"ochre::gx"};
 
 inline bool IsMatrixTexGen(const TcgConfig& tcg) { return tcg.type <= GX_TG_MTX2x4; }
-inline bool IsBumpTexGen(const TcgConfig& tcg) { return tcg.type >= GX_TG_BUMP0 && tcg.type <= GX_TG_BUMP7; }
+inline bool IsBumpTexGen(const TcgConfig& tcg) {
+  return tcg.type >= GX_TG_BUMP0 && tcg.type <= GX_TG_BUMP7;
+}
 
 // The registers can name more coordinates than are generated: those read coordinate 0.
 // None: the shader generates no coordinate at all.
@@ -22,16 +24,21 @@ inline std::optional<u32> UsedTexCoord(const ShaderConfig& config, u32 id) {
   return id < kMaxTexGens && id < config.numTexGens ? id : 0;
 }
 
-inline bool IsPresent(const ShaderConfig& config, u32 attr) { return config.attrs[attr].type != GX_NONE; }
+inline bool IsPresent(const ShaderConfig& config, u32 attr) {
+  return config.attrs[attr].type != GX_NONE;
+}
 
-inline u32 TevStageCount(const ShaderConfig& config) { return std::min(config.numTevStages, kMaxTevStages); }
+inline u32 TevStageCount(const ShaderConfig& config) {
+  return std::min(config.numTevStages, kMaxTevStages);
+}
 inline bool HasIndirectStage(const ShaderConfig& config, u32 stage) {
   return stage < config.numIndStages && stage < kMaxIndStages;
 }
 
 // The stage changes the running texture coordinate by itself.
 inline bool HasIndirect(const TevStage& stage) {
-  return stage.indTexMtxId != 0 || stage.indTexWrapS != 0 || stage.indTexWrapT != 0 || stage.indTexAddPrev;
+  return stage.indTexMtxId != 0 || stage.indTexWrapS != 0 || stage.indTexWrapT != 0 ||
+         stage.indTexAddPrev;
 }
 // It leaves one behind, for itself or for the next stage.
 inline bool KeepsRunningCoord(const ShaderConfig& config, u32 stage) {
@@ -60,7 +67,8 @@ inline std::optional<u32> TexMatrixId(const TcgConfig& tcg) {
   return tcg.mtx / 3;
 }
 
-// Which of the two rasterised channels a channel id reads; the special ids are the callers' business.
+// Which of the two rasterised channels a channel id reads; the special ids are the callers'
+// business.
 inline u32 color_channel(u32 channelId) {
   if (channelId > GX_COLOR1A1) Log.fatal("unimplemented color channel {}", channelId);
   return channelId & 1;

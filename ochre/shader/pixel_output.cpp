@@ -5,13 +5,16 @@
 namespace ochre::gx {
 namespace {
 
-constexpr std::string_view kFragmentDepth = "u32(round(clamp(1.0 - in.pos.z, 0.0, 1.0) * 16777216.0))";
+constexpr std::string_view kFragmentDepth =
+    "u32(round(clamp(1.0 - in.pos.z, 0.0, 1.0) * 16777216.0))";
 
 void EmitZTexture(const ShaderConfig& config, ShaderText& text) {
   const auto stage = ZTextureStage(config);
   std::string& body = text.fragmentBody;
-  Append(body, "\n    // Z texture\n    let ztexRaw = vec4u(round(clamp({}, vec4f(0.0), vec4f(1.0)) * 255.0));",
-         stage ? fmt::format("sampled{}", *stage) : "vec4f(0.0)");
+  Append(
+      body,
+      "\n    // Z texture\n    let ztexRaw = vec4u(round(clamp({}, vec4f(0.0), vec4f(1.0)) * 255.0));",
+      stage ? fmt::format("sampled{}", *stage) : "vec4f(0.0)");
   // 8 bits in alpha, 16 in alpha and red, 24 in the colour.
   constexpr std::string_view kTexelDepth[] = {
       "ztexRaw.a",
@@ -19,8 +22,10 @@ void EmitZTexture(const ShaderConfig& config, ShaderText& text) {
       "((ztexRaw.r << 16u) | (ztexRaw.g << 8u) | ztexRaw.b)",
       "((ztexRaw.r << 16u) | (ztexRaw.g << 8u) | ztexRaw.b)",
   };
-  Append(body, "\n    var ztexCoord = ({}u + {}) & 0x00ffffffu;", config.zTex & 0xFFFFFF, kTexelDepth[config.zTex >> 24 & 3]);
-  if (ZTextureOp(config) == GX_ZT_ADD) Append(body, "\n    ztexCoord = (ztexCoord + {}) & 0x00ffffffu;", kFragmentDepth);
+  Append(body, "\n    var ztexCoord = ({}u + {}) & 0x00ffffffu;", config.zTex & 0xFFFFFF,
+         kTexelDepth[config.zTex >> 24 & 3]);
+  if (ZTextureOp(config) == GX_ZT_ADD)
+    Append(body, "\n    ztexCoord = (ztexCoord + {}) & 0x00ffffffu;", kFragmentDepth);
 }
 
 // The console keeps ten samples of the distance correction from the screen's edge to its middle.
@@ -64,8 +69,9 @@ struct Fog {
   if (orthographic) {
     body += "\n    var fogZe = ubuf.fog.a * f32(fogZCoord) / 16777216.0;";
   } else {
-    body += "\n    let fogShiftedZ = fogZCoord >> u32(ubuf.fog.pad);"
-            "\n    var fogZe = (ubuf.fog.a * 16777216.0) / (ubuf.fog.b - f32(fogShiftedZ));";
+    body +=
+        "\n    let fogShiftedZ = fogZCoord >> u32(ubuf.fog.pad);"
+        "\n    var fogZe = (ubuf.fog.a * 16777216.0) / (ubuf.fog.b - f32(fogShiftedZ));";
   }
   if (config.flags & kShaderFogRange) body += kFogRange;
   Append(body,
@@ -82,7 +88,9 @@ struct AlphaCompareExpr {
 };
 
 AlphaCompareExpr alpha_compare(u32 comparison, u8 ref) {
-  const auto term = [&](std::string_view op) { return AlphaCompareExpr{fmt::format("(alphaCompare {} {}u)", op, ref), {}}; };
+  const auto term = [&](std::string_view op) {
+    return AlphaCompareExpr{fmt::format("(alphaCompare {} {}u)", op, ref), {}};
+  };
   const auto constant = [](bool value) { return AlphaCompareExpr{{}, value}; };
   switch (comparison) {
     case GX_NEVER: return constant(false);
@@ -121,16 +129,18 @@ AlphaCompareExpr Combined(u32 op, const AlphaCompareExpr& a, const AlphaCompareE
 }
 
 void EmitAlphaTest(const AlphaCompare& test, std::string& body) {
-  const AlphaCompareExpr passes = Combined(test.op, alpha_compare(test.comp0, static_cast<u8>(test.ref0)),
-                                           alpha_compare(test.comp1, static_cast<u8>(test.ref1)));
+  const AlphaCompareExpr passes =
+      Combined(test.op, alpha_compare(test.comp0, static_cast<u8>(test.ref0)),
+               alpha_compare(test.comp1, static_cast<u8>(test.ref1)));
   if (passes.constant) {
     if (!*passes.constant) body += "\n    // Alpha compare\n    discard;";
     return;
   }
-  Append(body,
-         "\n    // Alpha compare\n    let alphaCompare = u32(round(clamp(prev.a, 0.0, 1.0) * 255.0));"
-         "\n    if (!{}) {{ discard; }}",
-         passes.text);
+  Append(
+      body,
+      "\n    // Alpha compare\n    let alphaCompare = u32(round(clamp(prev.a, 0.0, 1.0) * 255.0));"
+      "\n    if (!{}) {{ discard; }}",
+      passes.text);
 }
 
 void EmitDepthOutput(ShaderText& text) {

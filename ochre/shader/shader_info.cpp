@@ -33,7 +33,8 @@ class StageReads {
       case GX_CC_RASC:
       case GX_CC_RASA: Channel(); break;
       case GX_CC_KONST:
-        if (stage_.kcSel >= GX_TEV_KCSEL_K0 && stage_.kcSel <= GX_TEV_KCSEL_K3_A) info_.kcolorsUsed |= Bit(stage_.kcSel & 3);
+        if (stage_.kcSel >= GX_TEV_KCSEL_K0 && stage_.kcSel <= GX_TEV_KCSEL_K3_A)
+          info_.kcolorsUsed |= Bit(stage_.kcSel & 3);
         break;
       default: break;
     }
@@ -48,7 +49,8 @@ class StageReads {
       case GX_CA_TEXA: Texture(); break;
       case GX_CA_RASA: Channel(); break;
       case GX_CA_KONST:
-        if (stage_.kaSel >= GX_TEV_KASEL_K0_R && stage_.kaSel <= GX_TEV_KASEL_K3_A) info_.kcolorsUsed |= Bit(stage_.kaSel & 3);
+        if (stage_.kaSel >= GX_TEV_KASEL_K0_R && stage_.kaSel <= GX_TEV_KASEL_K3_A)
+          info_.kcolorsUsed |= Bit(stage_.kaSel & 3);
         break;
       default: break;
     }
@@ -64,7 +66,8 @@ class StageReads {
     info_.texMapsUsed |= Bit(stage_.texMapId);
   }
   void Channel() {
-    if (stage_.channelId <= GX_COLOR1A1) info_.colorChannelsUsed |= Bit(color_channel(stage_.channelId));
+    if (stage_.channelId <= GX_COLOR1A1)
+      info_.colorChannelsUsed |= Bit(color_channel(stage_.channelId));
   }
 
   const ShaderConfig& config_;
@@ -105,7 +108,8 @@ void AddIndirect(const ShaderConfig& config, ShaderInfo& info) {
     if (KeepsRunningCoord(config, i)) useCoord(stage.texCoordId);
 
     const bool readsBump = stage.channelId == GX_ALPHA_BUMP || stage.channelId == GX_ALPHA_BUMPN;
-    if (!HasIndirectStage(config, stage.indTexStage) || (stage.indTexMtxId == 0 && !readsBump)) continue;
+    if (!HasIndirectStage(config, stage.indTexStage) || (stage.indTexMtxId == 0 && !readsBump))
+      continue;
     const IndStage& indirect = config.indStages[stage.indTexStage];
     info.indStagesUsed |= Bit(stage.indTexStage);
     if (indirect.texMapId < kTexMapCount) {
@@ -126,7 +130,8 @@ void AddChannels(const ShaderConfig& config, ShaderInfo& info) {
     if (config.tcgs[n].src == GX_TG_COLOR1) info.colorChannelsUsed |= 2;
   }
   for (u32 n = 0; n < 2; ++n) {
-    const bool lit = config.colorChannels[n].lightingEnabled || config.colorChannels[n + 2].lightingEnabled;
+    const bool lit =
+        config.colorChannels[n].lightingEnabled || config.colorChannels[n + 2].lightingEnabled;
     if ((info.colorChannelsUsed & Bit(n)) != 0 && lit) info.flags |= kInfoLighting;
   }
 }

@@ -18,33 +18,34 @@ constexpr u8 kCurrentMatrix = 254;
 constexpr u8 kNoMatrixSlot = 255;
 
 // What one shader key needs from a draw: registers, textures, matrices, and the size of its uniform
-// block. Everybody who prepares a draw decides from this record, so that nothing is bound or uploaded
-// that the shader never reads.
+// block. Everybody who prepares a draw decides from this record, so that nothing is bound or
+// uploaded that the shader never reads.
 struct ShaderInfo {
-  u64 texCoordsUsed = 0;        // bits 0-7: coordinates that the fragment stage reads
-  u64 texMapsUsed = 0;          // bits 0-7: texture maps sampled, indirect stages included
-  u64 kcolorsUsed = 0;          // bits 0-3: konst colours that a stage names itself
-  u64 konstStages = 0;          // bits 0-15: stages with a konst input
-  u64 colorChannelsUsed = 0;    // bits 0-1
-  u64 tevRegsReadColor = 0;     // bits 0-3 (PREV, REG0-2): read before any stage wrote them
+  u64 texCoordsUsed = 0;      // bits 0-7: coordinates that the fragment stage reads
+  u64 texMapsUsed = 0;        // bits 0-7: texture maps sampled, indirect stages included
+  u64 kcolorsUsed = 0;        // bits 0-3: konst colours that a stage names itself
+  u64 konstStages = 0;        // bits 0-15: stages with a konst input
+  u64 colorChannelsUsed = 0;  // bits 0-1
+  u64 tevRegsReadColor = 0;   // bits 0-3 (PREV, REG0-2): read before any stage wrote them
   u64 tevRegsReadAlpha = 0;
   u64 tevRegsWrittenColor = 0;
   u64 tevRegsWrittenAlpha = 0;
-  u64 ptTexMtxsUsed = 0;        // bits 0-19
-  u64 vtxAttrsUsed = 0;         // by GXAttr: indexed attributes, and matrix indices in any form
-  u64 indStagesUsed = 0;        // bits 0-3
-  u64 indTexMaps = 0;           // bits 0-7
-  u64 indTexMtxsUsed = 0;       // bits 0-2
-  // The position and texture matrices of the uniform block in order: 0-9 a position slot, 10-19 a texture
-  // matrix, or kCurrentMatrix. `posMtxSlot` is the way back: matrix id to place in the list.
+  u64 ptTexMtxsUsed = 0;   // bits 0-19
+  u64 vtxAttrsUsed = 0;    // by GXAttr: indexed attributes, and matrix indices in any form
+  u64 indStagesUsed = 0;   // bits 0-3
+  u64 indTexMaps = 0;      // bits 0-7
+  u64 indTexMtxsUsed = 0;  // bits 0-2
+  // The position and texture matrices of the uniform block in order: 0-9 a position slot, 10-19 a
+  // texture matrix, or kCurrentMatrix. `posMtxSlot` is the way back: matrix id to place in the
+  // list.
   std::array<u8, 20> posMtxList{};
   std::array<u8, 20> posMtxSlot{};
   std::array<u8, 10> nrmMtxList{};
   u8 posMtxCount = 0;
   u8 nrmMtxCount = 0;
-  bool indexedMtx = false;      // all ten position slots are there, so vertices may choose
-  u32 uniformSize = 0;          // aligned as the device wants it
-  u8 flags = 0;                 // kInfo* and the primitive class in bits 3-4
+  bool indexedMtx = false;  // all ten position slots are there, so vertices may choose
+  u32 uniformSize = 0;      // aligned as the device wants it
+  u8 flags = 0;             // kInfo* and the primitive class in bits 3-4
 };
 
 constexpr u8 kInfoFog = 1 << 0;

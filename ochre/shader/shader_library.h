@@ -1,5 +1,5 @@
-// The WGSL functions that every generated shader starts with: reading vertex bytes in console order,
-// and the console's 8-bit combiner arithmetic.
+// The WGSL functions that every generated shader starts with: reading vertex bytes in console
+// order, and the console's 8-bit combiner arithmetic.
 #pragma once
 
 #include <string_view>

@@ -12,13 +12,13 @@
 namespace ochre::gx {
 
 struct ShaderText {
-  std::string structures;        // before `struct Uniform`
+  std::string structures;  // before `struct Uniform`
   std::string bindings;
   std::string vertexOutputs;     // members of `struct VertexOutput`
   std::string vertexParameters;  // of vs_main, behind the vertex index
   std::string vertexBody;
-  std::string fragmentInputs;    // registers, rasterised colours, coordinates, texture samples
-  std::string fragmentBody;      // combiner stages, then the pixel pipeline
+  std::string fragmentInputs;  // registers, rasterised colours, coordinates, texture samples
+  std::string fragmentBody;    // combiner stages, then the pixel pipeline
   std::string fragmentResult = "@location(0) vec4f";
   std::string fragmentReturn = "\n    return prev;";
 

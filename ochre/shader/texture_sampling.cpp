@@ -9,7 +9,8 @@ namespace {
 
 class Sampler {
  public:
-  Sampler(const ShaderConfig& config, std::string& text) : config_(config), text_(text), zStage_(ZTextureStage(config)) {}
+  Sampler(const ShaderConfig& config, std::string& text)
+      : config_(config), text_(text), zStage_(ZTextureStage(config)) {}
 
   void EmitIndirectStage(u32 k) {
     const IndStage& stage = config_.indStages[k];
@@ -22,22 +23,25 @@ class Sampler {
       return;
     }
     // The texel's alpha, blue and green bytes are s, t and u.
-    Append(text_,
-           "\n    // Indirect stage {0}"
-           "\n    let ind{0}_sample_fixed = {1} >> vec2u({2}u, {3}u);"
-           "\n    let t_IndTexCoord{0} = tev_byte_vec3f(textureSampleBias(tex{4}, tex{4}_samp,"
-           " vec2f(ind{0}_sample_fixed) / (ubuf.tex{4}_size_bias.xy * 128.0), ubuf.tex{4}_size_bias.z).abg);",
-           k, coord, stage.scaleS, stage.scaleT, stage.texMapId);
+    Append(
+        text_,
+        "\n    // Indirect stage {0}"
+        "\n    let ind{0}_sample_fixed = {1} >> vec2u({2}u, {3}u);"
+        "\n    let t_IndTexCoord{0} = tev_byte_vec3f(textureSampleBias(tex{4}, tex{4}_samp,"
+        " vec2f(ind{0}_sample_fixed) / (ubuf.tex{4}_size_bias.xy * 128.0), ubuf.tex{4}_size_bias.z).abg);",
+        k, coord, stage.scaleS, stage.scaleT, stage.texMapId);
   }
 
   void EmitStage(u32 i) {
     const TevStage& stage = config_.tevStages[i];
     const auto coord = UsedTexCoord(config_, stage.texCoordId);
     const bool bends = KeepsRunningCoord(config_, i);
-    const bool samples = (ReadsTexture(stage) || zStage_ == i) && stage.texMapId < kTexMapCount && coord.has_value();
+    const bool samples =
+        (ReadsTexture(stage) || zStage_ == i) && stage.texMapId < kTexMapCount && coord.has_value();
     if (bends) EmitRunningCoord(i, coord);
     if (!samples) return;
-    const std::string fixed = bends ? "t_TexCoord" : fmt::format("tev_s24_fixed_vec2i({})", FixedCoord(coord));
+    const std::string fixed =
+        bends ? "t_TexCoord" : fmt::format("tev_s24_fixed_vec2i({})", FixedCoord(coord));
     Append(text_,
            "\n    let sampled{0} = textureSampleBias(tex{1}, tex{1}_samp,"
            " vec2f({2}) / (ubuf.tex{1}_size_bias.xy * 128.0), ubuf.tex{1}_size_bias.z);",
@@ -59,7 +63,9 @@ class Sampler {
   std::string FixedCoord(std::optional<u32> coord) {
     if (!coord) return "vec2i(0)";
     if (!fixedDeclared_[*coord]) {
-      Append(text_, "\n    let tex{0}_fixed_uv = vec2i(tex{0}_uv * ubuf.texcoord{0}_scale.xy * 128.0);", *coord);
+      Append(text_,
+             "\n    let tex{0}_fixed_uv = vec2i(tex{0}_uv * ubuf.texcoord{0}_scale.xy * 128.0);",
+             *coord);
       fixedDeclared_[*coord] = true;
     }
     return fmt::format("tex{}_fixed_uv", *coord);
@@ -69,35 +75,40 @@ class Sampler {
   std::string Offset(u32 i, std::optional<u32> coord) {
     const TevStage& stage = config_.tevStages[i];
     if (stage.indTexMtxId == GX_ITM_OFF || !HasIndirectStage(config_, stage.indTexStage)) return {};
-    if (stage.indTexFormat > GX_ITF_3) Log.fatal("unhandled indirect format {}", stage.indTexFormat);
+    if (stage.indTexFormat > GX_ITF_3)
+      Log.fatal("unhandled indirect format {}", stage.indTexFormat);
     constexpr u32 kFormatShift[] = {0, 3, 4, 5};
-    Append(text_, "\n    var ind{}_coord = t_IndTexCoord{} >> vec3u({}u);", i, stage.indTexStage, kFormatShift[stage.indTexFormat]);
+    Append(text_, "\n    var ind{}_coord = t_IndTexCoord{} >> vec3u({}u);", i, stage.indTexStage,
+           kFormatShift[stage.indTexFormat]);
     if (const u32 bias = stage.indTexBiasSel; bias != GX_ITB_NONE) {
-      Append(text_, "\n    ind{0}_coord = ind{0}_coord + vec3i({1}, {2}, {3}) * {4};", i, bias & 1, bias >> 1 & 1, bias >> 2 & 1,
-             stage.indTexFormat == GX_ITF_8 ? -128 : 1);
+      Append(text_, "\n    ind{0}_coord = ind{0}_coord + vec3i({1}, {2}, {3}) * {4};", i, bias & 1,
+             bias >> 1 & 1, bias >> 2 & 1, stage.indTexFormat == GX_ITF_8 ? -128 : 1);
     }
 
     const u32 matrix = (stage.indTexMtxId & 3) - 1;
     if (stage.indTexMtxId <= GX_ITM_2) {
       // Entries are scaled by 1024, texels by 128.
-      Append(text_,
-             "\n    let ind{0}_c0 = ubuf.ind_mtx[{1}];"
-             "\n    let ind{0}_c1 = ubuf.ind_mtx[{2}];"
-             "\n    var ind{0}_offset_fixed = (ind{0}_c0.xy * ind{0}_coord.x + ind{0}_c0.zw * ind{0}_coord.y"
-             " + ind{0}_c1.xy * ind{0}_coord.z) >> vec2u(3u);",
-             i, 2 * matrix, 2 * matrix + 1);
-    } else if (coord && stage.indTexMtxId >= GX_ITM_S0 && stage.indTexMtxId <= GX_ITM_T2 && stage.indTexMtxId != 8) {
+      Append(
+          text_,
+          "\n    let ind{0}_c0 = ubuf.ind_mtx[{1}];"
+          "\n    let ind{0}_c1 = ubuf.ind_mtx[{2}];"
+          "\n    var ind{0}_offset_fixed = (ind{0}_c0.xy * ind{0}_coord.x + ind{0}_c0.zw * ind{0}_coord.y"
+          " + ind{0}_c1.xy * ind{0}_coord.z) >> vec2u(3u);",
+          i, 2 * matrix, 2 * matrix + 1);
+    } else if (coord && stage.indTexMtxId >= GX_ITM_S0 && stage.indTexMtxId <= GX_ITM_T2 &&
+               stage.indTexMtxId != 8) {
       // These scale the coordinate itself.
-      Append(text_, "\n    var ind{0}_offset_fixed = ({1} * vec2i(ind{0}_coord.{2})) >> vec2u(8u);", i, FixedCoord(coord),
-             stage.indTexMtxId < GX_ITM_T0 ? 'x' : 'y');
+      Append(text_, "\n    var ind{0}_offset_fixed = ({1} * vec2i(ind{0}_coord.{2})) >> vec2u(8u);",
+             i, FixedCoord(coord), stage.indTexMtxId < GX_ITM_T0 ? 'x' : 'y');
     } else {
       return {};
     }
-    Append(text_,
-           "\n    let ind{0}_shift = ubuf.ind_mtx[{1}].z;"
-           "\n    if (ind{0}_shift >= 0) {{ ind{0}_offset_fixed = ind{0}_offset_fixed >> vec2u(u32(ind{0}_shift)); }}"
-           "\n    else {{ ind{0}_offset_fixed = ind{0}_offset_fixed << vec2u(u32(-ind{0}_shift)); }}",
-           i, 2 * matrix + 1);
+    Append(
+        text_,
+        "\n    let ind{0}_shift = ubuf.ind_mtx[{1}].z;"
+        "\n    if (ind{0}_shift >= 0) {{ ind{0}_offset_fixed = ind{0}_offset_fixed >> vec2u(u32(ind{0}_shift)); }}"
+        "\n    else {{ ind{0}_offset_fixed = ind{0}_offset_fixed << vec2u(u32(-ind{0}_shift)); }}",
+        i, 2 * matrix + 1);
     return fmt::format("ind{}_offset_fixed", i);
   }
 
@@ -116,8 +127,9 @@ class Sampler {
 
     const std::string base = FixedCoord(coord);
     const std::string offset = Offset(i, coord);
-    Append(text_, "\n    t_TexCoord {} vec2i({}, {}){}{};", stage.indTexAddPrev ? "+=" : "=", Wrap(base + ".x", stage.indTexWrapS),
-           Wrap(base + ".y", stage.indTexWrapT), offset.empty() ? "" : " + ", offset);
+    Append(text_, "\n    t_TexCoord {} vec2i({}, {}){}{};", stage.indTexAddPrev ? "+=" : "=",
+           Wrap(base + ".x", stage.indTexWrapS), Wrap(base + ".y", stage.indTexWrapT),
+           offset.empty() ? "" : " + ", offset);
     text_ += "\n    t_TexCoord = tev_s24_fixed_vec2i(t_TexCoord);";
   }
 

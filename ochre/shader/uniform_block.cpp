@@ -47,10 +47,14 @@ static_assert(sizeof(Header) == kUniformHeaderSize);
 
 Header MakeHeader(const ShaderInfo& info, u32 vertexOffset, const BindGroupRanges& ranges) {
   const GXState& state = g_gxState;
-  Header header{vertexOffset, info.indexedMtx ? state.currentPnMtx : 0,
+  Header header{vertexOffset,
+                info.indexedMtx ? state.currentPnMtx : 0,
                 {state.renderViewport.width, state.renderViewport.height},
-                {state.logicalViewport.width, state.logicalViewport.height}, {}, {}};
-  for (u32 i = 0; i < header.arrayStart.size(); ++i) header.arrayStart[i] = ranges.arrayRanges[i].offset;
+                {state.logicalViewport.width, state.logicalViewport.height},
+                {},
+                {}};
+  for (u32 i = 0; i < header.arrayStart.size(); ++i)
+    header.arrayStart[i] = ranges.arrayRanges[i].offset;
   return header;
 }
 
@@ -59,7 +63,8 @@ f32 TexOffset(u32 index) {
   if (index < std::size(kOffsets)) return kOffsets[index];
   static bool reported = false;
   if (!std::exchange(reported, true)) {
-    Log.report(OCHRE_LOG_WARNING, "tex offset {} outside the GX enum; using 1.0 like the hardware", index);
+    Log.report(OCHRE_LOG_WARNING, "tex offset {} outside the GX enum; using 1.0 like the hardware",
+               index);
   }
   return 1;
 }
@@ -102,7 +107,8 @@ const Matrix3x4& NormalMatrix(u8 id) {
 
 const std::array<Light, 8>& ShaderLights() {
   if (g_gxState.lightsChanged) {
-    std::transform(g_gxState.lights.begin(), g_gxState.lights.end(), g_gxState.shaderLights.begin(), prepare_shader_light);
+    std::transform(g_gxState.lights.begin(), g_gxState.lights.end(), g_gxState.shaderLights.begin(),
+                   prepare_shader_light);
     g_gxState.lightsChanged = false;
   }
   return g_gxState.shaderLights;
@@ -110,7 +116,8 @@ const std::array<Light, 8>& ShaderLights() {
 
 Vec4 ChannelColor(u32 index) {
   const ChannelColorIndex color = SplitChannelColor(index);
-  const ColorChannelState& channel = g_gxState.colorChannelState[color.channel + (color.alpha ? 2 : 0)];
+  const ColorChannelState& channel =
+      g_gxState.colorChannelState[color.channel + (color.alpha ? 2 : 0)];
   return color.material ? channel.matColor : channel.ambColor;
 }
 
@@ -129,9 +136,10 @@ Vec4 StageKonst(u32 index) {
     value = colors[c & 3];
   }
   const u32 a = stage.kaSel;
-  value[3] = a <= GX_TEV_KASEL_1_8                                   ? eighths(a)
-             : a >= GX_TEV_KASEL_K0_R && a <= GX_TEV_KASEL_K3_A ? colors[a & 3][(a - GX_TEV_KASEL_K0_R) / 4]
-                                                                : 0;
+  value[3] = a <= GX_TEV_KASEL_1_8 ? eighths(a)
+             : a >= GX_TEV_KASEL_K0_R && a <= GX_TEV_KASEL_K3_A
+                 ? colors[a & 3][(a - GX_TEV_KASEL_K0_R) / 4]
+                 : 0;
   return value;
 }
 
@@ -145,7 +153,9 @@ struct FogBlock {
 FogBlock MakeFog() {
   const GXState& state = g_gxState;
   const FogState& fog = state.fog;
-  FogBlock block{fog.color, std::bit_cast<f32>(fog.aBits), static_cast<f32>(fog.bMagnitude), fog.c, static_cast<f32>(fog.bShift), {0, 1, 0, 0}, {}};
+  FogBlock block{fog.color, std::bit_cast<f32>(fog.aBits), static_cast<f32>(fog.bMagnitude),
+                 fog.c,     static_cast<f32>(fog.bShift),  {0, 1, 0, 0},
+                 {}};
   if (const u32 base = state.fogRange[0]; base & 1 << 10) {
     const f32 scale = std::abs(state.xfViewport[0]);
     const f32 width = scale > 0 ? 2 * scale : 1;
@@ -164,7 +174,9 @@ std::array<Vec4i, 6> MakeIndMatrices() {
   std::array<Vec4i, 6> block{};
   for (u32 n = 0; n < 3; ++n) {
     const IndTexMtx& matrix = g_gxState.indTexMtxs[n];
-    const auto entry = [&](u32 row, u32 column) { return static_cast<s32>(std::round(matrix.mtx[row][column] * 1024)); };
+    const auto entry = [&](u32 row, u32 column) {
+      return static_cast<s32>(std::round(matrix.mtx[row][column] * 1024));
+    };
     // Columns: the shader multiplies each by one component of the indirect texel.
     block[2 * n] = {entry(0, 0), entry(1, 0), entry(0, 1), entry(1, 1)};
     block[2 * n + 1] = {entry(0, 2), entry(1, 2), -matrix.scaleExp, 0};
@@ -177,13 +189,14 @@ Vec4 TexCoordScaleOf(u32 n) {
   return {scale.sizeS + 1.f, scale.sizeT + 1.f, scale.biasS ? 1.f : 0.f, scale.biasT ? 1.f : 0.f};
 }
 
-// At a higher resolution the GPU picks finer levels than the game saw. That is welcome, except where
-// the levels are different images.
+// At a higher resolution the GPU picks finer levels than the game saw. That is welcome, except
+// where the levels are different images.
 f32 RenderScaleBias(const gfx::TextureBind& bind) {
   if (!enableLodBias || !bind.texture || !bind.texture->hasArbitraryMips) return 0;
   const webgpu::Viewport& render = g_gxState.renderViewport;
   const webgpu::Viewport& logical = g_gxState.logicalViewport;
-  const f32 scale = std::min(render.width / std::max(logical.width, 1.f), render.height / std::max(logical.height, 1.f));
+  const f32 scale = std::min(render.width / std::max(logical.width, 1.f),
+                             render.height / std::max(logical.height, 1.f));
   return scale > 0 ? std::log2(scale) : 0;
 }
 
@@ -196,7 +209,8 @@ Vec4 TexSizeBias(u32 map) {
   return {static_cast<f32>(width), static_cast<f32>(height), bias + RenderScaleBias(bind), 0};
 }
 
-void PutMember(BlockWriter& out, UniformMember member, u32 index, const ShaderInfo& info, const Header& header) {
+void PutMember(BlockWriter& out, UniformMember member, u32 index, const ShaderInfo& info,
+               const Header& header) {
   const GXState& state = g_gxState;
   switch (member) {
     case UniformMember::Header: return out.Put(header);
@@ -211,7 +225,8 @@ void PutMember(BlockWriter& out, UniformMember member, u32 index, const ShaderIn
     case UniformMember::TevRegister: return out.Put(state.colorRegs[index]);
     case UniformMember::Lights: return out.Put(ShaderLights());
     case UniformMember::LightMasks:
-      for (const ColorChannelState& channel : state.colorChannelState) out.Put(static_cast<u32>(channel.lightMask));
+      for (const ColorChannelState& channel : state.colorChannelState)
+        out.Put(static_cast<u32>(channel.lightMask));
       return;
     case UniformMember::ChannelColor: return out.Put(ChannelColor(index));
     case UniformMember::KonstColor: return out.Put(state.kcolors[index]);
@@ -221,7 +236,8 @@ void PutMember(BlockWriter& out, UniformMember member, u32 index, const ShaderIn
     case UniformMember::IndMatrices: return out.Put(MakeIndMatrices());
     case UniformMember::TexCoordScale: return out.Put(TexCoordScaleOf(index));
     case UniformMember::TexSizeBias: return out.Put(TexSizeBias(index));
-    case UniformMember::DstAlpha: return out.Put(Vec4{static_cast<f32>(state.dstAlpha & 0xFF) / 255, 0, 0, 0});
+    case UniformMember::DstAlpha:
+      return out.Put(Vec4{static_cast<f32>(state.dstAlpha & 0xFF) / 255, 0, 0, 0});
   }
 }
 
@@ -235,7 +251,8 @@ f32 FiniteUnit(f64 value) {
 Light prepare_shader_light(Light light) {
   constexpr f32 kSmallest = 1e-5f;
   const auto small = [](f32 value) { return std::abs(value) < kSmallest; };
-  if (small(light.distAtt[0]) && small(light.distAtt[1]) && small(light.distAtt[2])) light.distAtt[0] = kSmallest;
+  if (small(light.distAtt[0]) && small(light.distAtt[1]) && small(light.distAtt[2]))
+    light.distAtt[0] = kSmallest;
 
   const f64 x = light.dir[0], y = light.dir[1], z = light.dir[2];
   const f64 squared = x * x + y * y + z * z;
@@ -246,12 +263,14 @@ Light prepare_shader_light(Light light) {
   return light;
 }
 
-UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset, const BindGroupRanges& ranges) {
+UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset,
+                                 const BindGroupRanges& ranges) {
   const auto [bytes, range] = gfx::map_uniform(info.uniformSize);
   BlockWriter out(bytes);
   const Header header = MakeHeader(info, vertexOffset, ranges);
-  VisitUniformMembers(info, std::span<const ColorChannelConfig, 4>(g_gxState.colorChannelConfig),
-                      [&](UniformMember member, u32 index) { PutMember(out, member, index, info, header); });
+  VisitUniformMembers(
+      info, std::span<const ColorChannelConfig, 4>(g_gxState.colorChannelConfig),
+      [&](UniformMember member, u32 index) { PutMember(out, member, index, info, header); });
   g_gxState.stateDirty = false;
   return {range, {}};
 }

@@ -23,7 +23,8 @@ struct UniformBuildResult {
 
 // Writes straight into the staging buffer and clears the state's dirty flag. Decoding thread, with
 // the GPU mutex; the caller has made sure of the space.
-UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset, const BindGroupRanges& ranges);
+UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset,
+                                 const BindGroupRanges& ranges);
 
 // A light as shaders can take it: no division by a zero attenuation, a direction of length 1 or 0.
 Light prepare_shader_light(Light light);

@@ -1,7 +1,7 @@
 // The members of a draw's uniform block, in order.
 //
-// The size of the block, its declaration in the shader and the bytes written for a draw all come from
-// this one list: a member that moved in only one of them would shift everything behind it.
+// The size of the block, its declaration in the shader and the bytes written for a draw all come
+// from this one list: a member that moved in only one of them would shift everything behind it.
 #pragma once
 
 #include <span>
@@ -13,17 +13,17 @@
 namespace ochre::gx {
 
 enum class UniformMember : u8 {
-  Header,         // vertex start, matrix, viewport sizes, array starts; declared by the module frame
+  Header,  // vertex start, matrix, viewport sizes, array starts; declared by the module frame
   LineBlock,
   Projection,
   PosMatrices,
   NrmMatrices,
-  TevRegister,    // index: 0 PREV, 1-3 REG0-2
+  TevRegister,  // index: 0 PREV, 1-3 REG0-2
   Lights,
   LightMasks,
-  ChannelColor,   // index: ChannelColorIndex
-  KonstColor,     // index: 0-3
-  StageKonst,     // index: stage
+  ChannelColor,  // index: ChannelColorIndex
+  KonstColor,    // index: 0-3
+  StageKonst,    // index: stage
   PostMatrices,
   Fog,
   IndMatrices,
@@ -35,7 +35,8 @@ enum class UniformMember : u8 {
 constexpr u32 kUniformHeaderSize = 80;
 constexpr u32 kPostMatrixCount = 20;
 
-// The register colours of a channel, in the order of the block: entry = channel * 4 + part * 2 + material.
+// The register colours of a channel, in the order of the block: entry = channel * 4 + part * 2 +
+// material.
 struct ChannelColorIndex {
   u32 channel;    // 0 or 1
   bool alpha;     // of the channel's alpha part
@@ -45,10 +46,11 @@ constexpr ChannelColorIndex SplitChannelColor(u32 index) {
   return {index / 4, (index & 2) != 0, (index & 1) != 0};
 }
 
-// `channels`: COLOR0, COLOR1, ALPHA0, ALPHA1, from the key or from the live state (both say the same).
-// Calls visit(UniformMember, u32 index) for every member that the block has.
+// `channels`: COLOR0, COLOR1, ALPHA0, ALPHA1, from the key or from the live state (both say the
+// same). Calls visit(UniformMember, u32 index) for every member that the block has.
 template <class Visit>
-void VisitUniformMembers(const ShaderInfo& info, std::span<const ColorChannelConfig, 4> channels, Visit&& visit) {
+void VisitUniformMembers(const ShaderInfo& info, std::span<const ColorChannelConfig, 4> channels,
+                         Visit&& visit) {
   const auto visitBits = [&](u64 bits, u32 count, UniformMember member) {
     for (u32 i = 0; i < count; ++i) {
       if (bits >> i & 1) visit(member, i);
@@ -68,8 +70,9 @@ void VisitUniformMembers(const ShaderInfo& info, std::span<const ColorChannelCon
     const ChannelColorIndex color = SplitChannelColor(i);
     if ((info.colorChannelsUsed >> color.channel & 1) == 0) continue;
     const ColorChannelConfig& channel = channels[color.channel + (color.alpha ? 2 : 0)];
-    const bool fromRegister = color.material ? channel.matSrc == GX_SRC_REG
-                                             : channel.lightingEnabled && channel.ambSrc == GX_SRC_REG;
+    const bool fromRegister = color.material
+                                  ? channel.matSrc == GX_SRC_REG
+                                  : channel.lightingEnabled && channel.ambSrc == GX_SRC_REG;
     if (fromRegister) visit(UniformMember::ChannelColor, i);
   }
   visitBits(info.kcolorsUsed, 4, UniformMember::KonstColor);

@@ -1,4 +1,5 @@
-// WGSL expressions that read vertex attributes out of the raw vertex bytes and the attribute arrays.
+// WGSL expressions that read vertex attributes out of the raw vertex bytes and the attribute
+// arrays.
 #pragma once
 
 #include <string>

@@ -12,10 +12,13 @@ enum PrimitiveClass : u32 { kTriangles, kLines, kLineStrip, kPoints };
 u32 ClassOf(const ShaderConfig& config) { return config.flags & kShaderPrimitiveMask; }
 
 // The name by which all loads number the vertex.
-std::string_view VertexName(const ShaderConfig& config) { return ClassOf(config) == kTriangles ? "vidx" : "in_vidx"; }
+std::string_view VertexName(const ShaderConfig& config) {
+  return ClassOf(config) == kTriangles ? "vidx" : "in_vidx";
+}
 
 std::string MatrixIndexLoad(const ShaderConfig& config, std::string_view vertex) {
-  return IsPresent(config, GX_VA_PNMTXIDX) ? attr_load(config, GX_VA_PNMTXIDX, vertex) : vtx_attr(config, GX_VA_PNMTXIDX);
+  return IsPresent(config, GX_VA_PNMTXIDX) ? attr_load(config, GX_VA_PNMTXIDX, vertex)
+                                           : vtx_attr(config, GX_VA_PNMTXIDX);
 }
 
 void EmitTriangleVertex(const ShaderConfig& config, std::string& body) {
@@ -35,9 +38,11 @@ void EmitExpandedVertex(const ShaderConfig& config, ShaderText& text) {
            attr_load(config, GX_VA_POS, "in_vidx"), MatrixIndexLoad(config, "in_vidx"));
     return;
   }
-  Append(body, "\n    let use_b = vidx >= 2u;\n    let vidx_a = iidx * {}u;\n    let vidx_b = vidx_a + 1u;"
-               "\n    let in_vidx = select(vidx_a, vidx_b, use_b);",
-         ClassOf(config) == kLines ? 2 : 1);
+  Append(
+      body,
+      "\n    let use_b = vidx >= 2u;\n    let vidx_a = iidx * {}u;\n    let vidx_b = vidx_a + 1u;"
+      "\n    let in_vidx = select(vidx_a, vidx_b, use_b);",
+      ClassOf(config) == kLines ? 2 : 1);
   for (const std::string_view end : {"a", "b"}) {
     const std::string vertex = fmt::format("vidx_{}", end);
     Append(body,
@@ -54,8 +59,10 @@ void EmitExpandedVertex(const ShaderConfig& config, ShaderText& text) {
 void EmitAttributes(const ShaderConfig& config, std::string& body) {
   const bool expanded = ClassOf(config) != kTriangles;
   for (u32 attr = GX_VA_PNMTXIDX; attr <= GX_VA_TEX7; ++attr) {
-    if (!IsPresent(config, attr) || (expanded && (attr == GX_VA_POS || attr == GX_VA_PNMTXIDX))) continue;
-    Append(body, "\n    let {} = {};", vtx_attr(config, attr), attr_load(config, attr, VertexName(config)));
+    if (!IsPresent(config, attr) || (expanded && (attr == GX_VA_POS || attr == GX_VA_PNMTXIDX)))
+      continue;
+    Append(body, "\n    let {} = {};", vtx_attr(config, attr),
+           attr_load(config, attr, VertexName(config)));
   }
 }
 
@@ -89,17 +96,23 @@ std::string TexCoordSource(const ShaderConfig& config, u32 n) {
   u32 src = tcg.src;
   // An embossed coordinate displaces another generated one by a light. Without the displacement the
   // picture stays, so the coordinate of the same number stands in.
-  if (IsBumpTexGen(tcg) && src >= GX_TG_TEXCOORD0 && src <= GX_TG_TEXCOORD6) src = GX_TG_TEX0 + (src - GX_TG_TEXCOORD0);
+  if (IsBumpTexGen(tcg) && src >= GX_TG_TEXCOORD0 && src <= GX_TG_TEXCOORD6)
+    src = GX_TG_TEX0 + (src - GX_TG_TEXCOORD0);
 
-  if (src >= GX_TG_TEX0 && src <= GX_TG_TEX7) return fmt::format("vec4f({}, 1.0, 1.0)", vtx_attr(config, GX_VA_TEX0 + src - GX_TG_TEX0));
+  if (src >= GX_TG_TEX0 && src <= GX_TG_TEX7)
+    return fmt::format("vec4f({}, 1.0, 1.0)", vtx_attr(config, GX_VA_TEX0 + src - GX_TG_TEX0));
   switch (src) {
     case GX_TG_POS: return fmt::format("vec4f({}, 1.0)", vtx_attr(config, GX_VA_POS));
     case GX_TG_NRM: return fmt::format("vec4f({}, 1.0)", vtx_attr(config, GX_VA_NRM));
-    case GX_TG_BINRM: return fmt::format("vec4f({}, 1.0)", normal_group_load(config, 1, VertexName(config)));
-    case GX_TG_TANGENT: return fmt::format("vec4f({}, 1.0)", normal_group_load(config, 2, VertexName(config)));
+    case GX_TG_BINRM:
+      return fmt::format("vec4f({}, 1.0)", normal_group_load(config, 1, VertexName(config)));
+    case GX_TG_TANGENT:
+      return fmt::format("vec4f({}, 1.0)", normal_group_load(config, 2, VertexName(config)));
     case GX_TG_COLOR0:
-    case GX_TG_COLOR1: return fmt::format("vec4f({}.rgb, 1.0)", VertexChannelName(config, src - GX_TG_COLOR0));
-    case GX_TG_COLOR1 + 1: return fmt::format("vec4f({}, 1.0, 1.0)", vtx_attr(config, GX_VA_TEX0 + n));
+    case GX_TG_COLOR1:
+      return fmt::format("vec4f({}.rgb, 1.0)", VertexChannelName(config, src - GX_TG_COLOR0));
+    case GX_TG_COLOR1 + 1:
+      return fmt::format("vec4f({}, 1.0, 1.0)", vtx_attr(config, GX_VA_TEX0 + n));
     default: Log.fatal("unhandled tcg src {}", src);
   }
 }
@@ -113,7 +126,8 @@ void EmitTexMatrix(const ShaderConfig& config, const ShaderInfo& info, u32 n, st
   if (IsPresent(config, GX_VA_TEX0MTXIDX + n)) {
     Append(body, "\n    var tc{0}_tmp = tc{0} * ubuf.postex_mtx[in_texmtxidx{0} / 3u];", n);
   } else if (const auto matrix = TexMatrixId(tcg)) {
-    Append(body, "\n    var tc{0}_tmp = tc{0} * ubuf.postex_mtx[{1}];", n, info.posMtxSlot[*matrix]);
+    Append(body, "\n    var tc{0}_tmp = tc{0} * ubuf.postex_mtx[{1}];", n,
+           info.posMtxSlot[*matrix]);
   } else {
     Append(body, "\n    var tc{0}_tmp = tc{0}.xyz;", n);
   }
@@ -137,8 +151,10 @@ void EmitQuadTexOffset(const ShaderConfig& config, u32 n, std::string& body) {
   if (ClassOf(config) == kTriangles) return;
   Append(body, "\n    if ((ubuf.line_texcoord_mask & {}u) != 0u) {{", 1u << n);
   if (ClassOf(config) == kPoints) {
-    Append(body, "\n      if ((vidx & 1u) != 0u) {{ tc{0}_proj.x += ubuf.line_tex_offset; }}"
-                 "\n      if (vidx >= 2u) {{ tc{0}_proj.y += ubuf.line_tex_offset; }}", n);
+    Append(body,
+           "\n      if ((vidx & 1u) != 0u) {{ tc{0}_proj.x += ubuf.line_tex_offset; }}"
+           "\n      if (vidx >= 2u) {{ tc{0}_proj.y += ubuf.line_tex_offset; }}",
+           n);
   } else {
     Append(body, "\n      if ((vidx & 1u) != 0u) {{ tc{0}_proj.y += ubuf.line_tex_offset; }}", n);
   }
@@ -158,8 +174,9 @@ void EmitVertexTransform(const ShaderConfig& config, ShaderText& text) {
   EmitAttributes(config, body);
   switch (ClassOf(config)) {
     case kTriangles:
-      body += "\n    let mv_pos = vec4f(in_pos, 1.0) * ubuf.postex_mtx[in_pnmtxidx];"
-              "\n    out.pos = vec4f(mv_pos, 1.0) * ubuf.proj;";
+      body +=
+          "\n    let mv_pos = vec4f(in_pos, 1.0) * ubuf.postex_mtx[in_pnmtxidx];"
+          "\n    out.pos = vec4f(mv_pos, 1.0) * ubuf.proj;";
       break;
     case kPoints: body += kPointPosition; break;
     default: body += kLinePosition; break;
@@ -182,7 +199,10 @@ void EmitTexCoords(const ShaderConfig& config, const ShaderInfo& info, ShaderTex
     EmitPostTransform(config, n, body);
     if (IsMatrixTexGen(tcg)) {
       // What the console's projection gives for q = 0.
-      Append(body, "\n    if (tc{0}_proj.z == 0.0) {{ tc{0}_proj = vec3f(clamp(tc{0}_proj.xy / 2.0, vec2f(-1.0), vec2f(1.0)), 0.0); }}", n);
+      Append(
+          body,
+          "\n    if (tc{0}_proj.z == 0.0) {{ tc{0}_proj = vec3f(clamp(tc{0}_proj.xy / 2.0, vec2f(-1.0), vec2f(1.0)), 0.0); }}",
+          n);
     }
     EmitQuadTexOffset(config, n, body);
 
@@ -192,7 +212,8 @@ void EmitTexCoords(const ShaderConfig& config, const ShaderInfo& info, ShaderTex
       Append(body, "\n    out.tex{0}_uvw = tc{0}_proj;", n);
       Append(text.fragmentInputs,
              "\n    var tex{0}_uv = in.tex{0}_uvw.xy;"
-             "\n    if (in.tex{0}_uvw.z != 0.0) {{ tex{0}_uv = tex{0}_uv / in.tex{0}_uvw.z; }}", n);
+             "\n    if (in.tex{0}_uvw.z != 0.0) {{ tex{0}_uv = tex{0}_uv / in.tex{0}_uvw.z; }}",
+             n);
     } else {
       Append(text.vertexOutputs, "\n    @location({}) tex{}_uv: vec2f,", location, n);
       Append(body, "\n    out.tex{0}_uv = tc{0}_proj.xy;", n);

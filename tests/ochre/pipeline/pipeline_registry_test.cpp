@@ -58,15 +58,19 @@ class Registry : public testing::Test {
     };
   }
   u64 Find(u32 number) { return find_pipeline(ShaderType::GX, Config(number), Create(number)); }
-  u64 Prewarm(u32 number, u32 frame = 0) { return prewarm_pipeline(ShaderType::GX, Config(number), Create(number), frame); }
+  u64 Prewarm(u32 number, u32 frame = 0) {
+    return prewarm_pipeline(ShaderType::GX, Config(number), Create(number), frame);
+  }
 
   void Release(u32 workers) { gate_.release(workers); }
-  // Gives every worker a slow pipeline, and leaves one more in the background. Returns how many workers stand.
+  // Gives every worker a slow pipeline, and leaves one more in the background. Returns how many
+  // workers stand.
   u32 OccupyWorkers() {
     for (u32 count = 0;; ++count) {
       Prewarm(kSlow + count);
       const auto deadline = Clock::now() + 200ms;
-      while (Compiled().size() <= count && Clock::now() < deadline) std::this_thread::sleep_for(1ms);
+      while (Compiled().size() <= count && Clock::now() < deadline)
+        std::this_thread::sleep_for(1ms);
       if (Compiled().size() <= count) return count;
     }
   }
@@ -123,7 +127,8 @@ TEST_F(Registry, TheFrameOvertakesTheBackground) {
   for (const u32 number : {1, 2, 3}) Prewarm(number);
   begin_pipeline_frame();
   Find(4);
-  const u64 needed = Find(3);  // waited in the background, and goes behind what the frame asked for before
+  const u64 needed =
+      Find(3);  // waited in the background, and goes behind what the frame asked for before
   end_pipeline_frame();
   Release(1);  // one worker compiles the rest in order, up to the slow one
   wgpu::RenderPipeline pipeline;

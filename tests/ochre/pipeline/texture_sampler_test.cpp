@@ -39,7 +39,8 @@ TEST(TextureSampler, FollowsModesAndMips) {
   };
   for (const Case& c : kCases) {
     TextureBind bind;
-    bind.texture = std::make_shared<TextureRef>(nullptr, nullptr, nullptr, 16, 16, wgpu::TextureFormat::RGBA8Unorm, 5, kHostTextureFormat);
+    bind.texture = std::make_shared<TextureRef>(
+        nullptr, nullptr, nullptr, 16, 16, wgpu::TextureFormat::RGBA8Unorm, 5, kHostTextureFormat);
     bind.texture->hasArbitraryMips = c.mips == kArbitrary;
     bind.texture->isReplacement = c.mips == kReplacement;
     bind.texObj.mode0 = c.mode0;
@@ -60,16 +61,23 @@ TEST(TextureSampler, AnisotropyNeedsLinearFilters) {
   };
   constexpr u32 kAllLinear = kLinearMag | MinFilter(6);
   constexpr Case kCases[] = {
-      {16, 0, GX_ANISO_1, kAllLinear, 1}, {16, 0, GX_ANISO_2, kAllLinear, 8}, {16, 0, GX_ANISO_4, kAllLinear, 16},
-      {2, 0, GX_ANISO_2, kAllLinear, 1},  {0, 0, GX_ANISO_4, kAllLinear, 1},  {16, 4, GX_ANISO_1, kAllLinear, 4},
-      {16, 32, GX_ANISO_1, kAllLinear, 16}, {16, 4, GX_ANISO_4, MinFilter(6), 1}, {16, 4, GX_ANISO_4, kLinearMag | MinFilter(5), 1},
+      {16, 0, GX_ANISO_1, kAllLinear, 1},
+      {16, 0, GX_ANISO_2, kAllLinear, 8},
+      {16, 0, GX_ANISO_4, kAllLinear, 16},
+      {2, 0, GX_ANISO_2, kAllLinear, 1},
+      {0, 0, GX_ANISO_4, kAllLinear, 1},
+      {16, 4, GX_ANISO_1, kAllLinear, 4},
+      {16, 32, GX_ANISO_1, kAllLinear, 16},
+      {16, 4, GX_ANISO_4, MinFilter(6), 1},
+      {16, 4, GX_ANISO_4, kLinearMag | MinFilter(5), 1},
   };
   for (const Case& c : kCases) {
     webgpu::g_graphicsConfig.maxTextureAnisotropy = c.most;
     webgpu::g_graphicsConfig.textureAnisotropy = c.chosen;
     TextureBind bind;
     bind.texObj.mode0 = c.mode0 | c.gameLevel << 19;
-    EXPECT_EQ(bind.get_descriptor().maxAnisotropy, c.expected) << c.most << " " << c.chosen << " " << c.gameLevel;
+    EXPECT_EQ(bind.get_descriptor().maxAnisotropy, c.expected)
+        << c.most << " " << c.chosen << " " << c.gameLevel;
   }
 }
 

@@ -31,23 +31,28 @@ wgpu::Device RequestDevice() {
       size_t waitCount;
     } features;
   } record{nullptr, {nullptr, 1, 64}};
-  webgpu::g_instance = wgpu::Instance::Acquire(wgpuCreateInstance(reinterpret_cast<const WGPUInstanceDescriptor*>(&record)));
+  webgpu::g_instance = wgpu::Instance::Acquire(
+      wgpuCreateInstance(reinterpret_cast<const WGPUInstanceDescriptor*>(&record)));
 
   wgpu::RequestAdapterOptions options;
   options.backendType = wgpu::BackendType::Vulkan;
   const auto adapterDone = webgpu::g_instance.RequestAdapter(
       &options, wgpu::CallbackMode::WaitAnyOnly,
-      [](wgpu::RequestAdapterStatus, wgpu::Adapter adapter, wgpu::StringView) { webgpu::g_adapter = std::move(adapter); });
+      [](wgpu::RequestAdapterStatus, wgpu::Adapter adapter, wgpu::StringView) {
+        webgpu::g_adapter = std::move(adapter);
+      });
   webgpu::g_instance.WaitAny(adapterDone, kForever);
 
   wgpu::Device device;
   wgpu::DeviceDescriptor descriptor;
-  descriptor.SetUncapturedErrorCallback([](const wgpu::Device&, wgpu::ErrorType, wgpu::StringView message) {
-    ADD_FAILURE() << std::string_view(message);
-  });
-  const auto deviceDone = webgpu::g_adapter.RequestDevice(
-      &descriptor, wgpu::CallbackMode::WaitAnyOnly,
-      [&device](wgpu::RequestDeviceStatus, wgpu::Device made, wgpu::StringView) { device = std::move(made); });
+  descriptor.SetUncapturedErrorCallback(
+      [](const wgpu::Device&, wgpu::ErrorType, wgpu::StringView message) {
+        ADD_FAILURE() << std::string_view(message);
+      });
+  const auto deviceDone =
+      webgpu::g_adapter.RequestDevice(&descriptor, wgpu::CallbackMode::WaitAnyOnly,
+                                      [&device](wgpu::RequestDeviceStatus, wgpu::Device made,
+                                                wgpu::StringView) { device = std::move(made); });
   webgpu::g_instance.WaitAny(deviceDone, kForever);
   return device;
 }
@@ -97,11 +102,15 @@ Bench& TheBench() {
 
 template <class Texel>
 void ReadBack(const wgpu::Buffer& buffer, std::array<Texel, kTargetSize * kTargetSize>& texels) {
-  const auto mapped = buffer.MapAsync(wgpu::MapMode::Read, 0, wgpu::kWholeMapSize, wgpu::CallbackMode::WaitAnyOnly,
-                                      [](wgpu::MapAsyncStatus status, wgpu::StringView) { EXPECT_EQ(status, wgpu::MapAsyncStatus::Success); });
+  const auto mapped =
+      buffer.MapAsync(wgpu::MapMode::Read, 0, wgpu::kWholeMapSize, wgpu::CallbackMode::WaitAnyOnly,
+                      [](wgpu::MapAsyncStatus status, wgpu::StringView) {
+                        EXPECT_EQ(status, wgpu::MapAsyncStatus::Success);
+                      });
   webgpu::g_instance.WaitAny(mapped, kForever);
   const u8* bytes = static_cast<const u8*>(buffer.GetConstMappedRange());
-  for (u32 y = 0; y < kTargetSize; ++y) std::memcpy(&texels[y * kTargetSize], bytes + y * kRowBytes, sizeof(Texel) * kTargetSize);
+  for (u32 y = 0; y < kTargetSize; ++y)
+    std::memcpy(&texels[y * kTargetSize], bytes + y * kRowBytes, sizeof(Texel) * kTargetSize);
   buffer.Unmap();
 }
 
@@ -122,7 +131,8 @@ gx::DrawData Record(const Draw& draw, const gx::PipelineConfig& config) {
   constexpr u16 kQuad[] = {0, 1, 2, 2, 3, 0};
   constexpr u16 kExpanded[] = {0, 1, 3, 3, 2, 0};
   data.expanded = draw.primitive >= GX_LINES;
-  data.idxRange = gfx::push_indices(reinterpret_cast<const u8*>(data.expanded ? kExpanded : kQuad), sizeof(kQuad));
+  data.idxRange = gfx::push_indices(reinterpret_cast<const u8*>(data.expanded ? kExpanded : kQuad),
+                                    sizeof(kQuad));
   data.indexCount = std::size(kQuad);
   data.instanceCount = InstanceCount(draw.primitive, draw.count);
   gx::BindGroupRanges ranges;
@@ -131,7 +141,8 @@ gx::DrawData Record(const Draw& draw, const gx::PipelineConfig& config) {
   data.textureBindGroup = textures.group;
   data.uniform = gx::build_uniform(info, data.vertRange.offset, ranges);
   data.dstAlpha = config.dstAlpha == -1 ? -1 : gx::g_gxState.dstAlpha;
-  data.pipeline = gfx::find_pipeline(gfx::ShaderType::GX, config, [&config] { return gx::create_pipeline(config); });
+  data.pipeline = gfx::find_pipeline(gfx::ShaderType::GX, config,
+                                     [&config] { return gx::create_pipeline(config); });
   return data;
 }
 
@@ -141,7 +152,8 @@ void Encode(Bench& bench, const gx::DrawData& data, Rgba background) {
   color.view = bench.color.CreateView();
   color.loadOp = wgpu::LoadOp::Clear;
   color.storeOp = wgpu::StoreOp::Store;
-  color.clearValue = {background.r / 255.0, background.g / 255.0, background.b / 255.0, background.a / 255.0};
+  color.clearValue = {background.r / 255.0, background.g / 255.0, background.b / 255.0,
+                      background.a / 255.0};
   wgpu::RenderPassDepthStencilAttachment depth;
   depth.view = bench.depth.CreateView();
   depth.depthLoadOp = wgpu::LoadOp::Clear;
@@ -208,11 +220,13 @@ void SetTexture(u32 map, u32 width, u32 height, std::span<const Rgba> texels) {
   wgpu::TexelCopyBufferLayout layout;
   layout.bytesPerRow = width * sizeof(Rgba);
   layout.rowsPerImage = height;
-  webgpu::g_queue.WriteTexture(&target, texels.data(), texels.size_bytes(), &layout, &descriptor.size);
+  webgpu::g_queue.WriteTexture(&target, texels.data(), texels.size_bytes(), &layout,
+                               &descriptor.size);
 
   gfx::TextureBind& bind = gx::g_gxState.textures[map];
-  bind.texture = std::make_shared<gfx::TextureRef>(texture, texture.CreateView(), nullptr, width, height, descriptor.format, 1,
-                                                   gfx::kHostTextureFormat);
+  bind.texture =
+      std::make_shared<gfx::TextureRef>(texture, texture.CreateView(), nullptr, width, height,
+                                        descriptor.format, 1, gfx::kHostTextureFormat);
   bind.texObj = {};
   bind.texObj.width = width;
   bind.texObj.height = height;

@@ -1,7 +1,7 @@
 // Draws with the generated shaders on the software device and reads the pixels back.
 //
-// A test sets g_gxState as the decoder would and draws; everything from the pipeline key to the encoded
-// draw is the renderer's own. A validation error fails the test.
+// A test sets g_gxState as the decoder would and draws; everything from the pipeline key to the
+// encoded draw is the renderer's own. A validation error fails the test.
 #pragma once
 
 #include <array>
@@ -53,12 +53,13 @@ class VertexBytes {
   std::vector<u8> bytes_;
 };
 
-// Fresh state: x and y from -1 (left, bottom) to 1, depth z = -1 (near) to 0 (far), no culling, one combiner
-// stage without inputs. Vertices have a position of three floats.
+// Fresh state: x and y from -1 (left, bottom) to 1, depth z = -1 (near) to 0 (far), no culling, one
+// combiner stage without inputs. Vertices have a position of three floats.
 void ResetState();
 
 // Adds an attribute to the vertex, behind those before it.
-void AddAttribute(GXAttr attr, GXCompCnt count, GXCompType type, GXAttrType how = GX_DIRECT, u8 frac = 0);
+void AddAttribute(GXAttr attr, GXCompCnt count, GXCompType type, GXAttrType how = GX_DIRECT,
+                  u8 frac = 0);
 
 // The texture map samples these texels without filtering, in the size they have.
 void SetTexture(u32 map, u32 width, u32 height, std::span<const Rgba> texels);
@@ -72,8 +73,8 @@ struct Draw {
 };
 Picture Render(const Draw& draw);
 
-// A quad over the whole target at depth z; `vertex` appends the other attributes of corner 0-3, which
-// lies at (u, v) = (0, 0), (1, 0), (1, 1), (0, 1) from the top left.
+// A quad over the whole target at depth z; `vertex` appends the other attributes of corner 0-3,
+// which lies at (u, v) = (0, 0), (1, 0), (1, 1), (0, 1) from the top left.
 template <class Vertex>
 Picture RenderQuad(f32 z, Vertex&& vertex, Rgba background = {0, 0, 0, 0}) {
   VertexBytes bytes;

@@ -12,8 +12,8 @@ namespace {
 
 using gx::g_gxState;
 
-// Any state that registers can hold must give a shader that the device accepts: an error there would
-// end the game. The bench fails on every validation error.
+// Any state that registers can hold must give a shader that the device accepts: an error there
+// would end the game. The bench fails on every validation error.
 TEST(Generator, RandomStatesCompile) {
   std::mt19937 engine(77);
   const auto random = [&engine](u32 count) { return static_cast<u32>(engine() % count); };
@@ -26,11 +26,14 @@ TEST(Generator, RandomStatesCompile) {
       if (attr < GX_VA_POS) {
         if (matrixPerVertex) AddAttribute(static_cast<GXAttr>(attr), GXCompCnt{0}, GX_U8);
       } else if (attr == GX_VA_NRM) {
-        AddAttribute(GX_VA_NRM, static_cast<GXCompCnt>(random(3)), random(2) ? GX_S16 : GX_F32, static_cast<GXAttrType>(1 + random(3)));
+        AddAttribute(GX_VA_NRM, static_cast<GXCompCnt>(random(3)), random(2) ? GX_S16 : GX_F32,
+                     static_cast<GXAttrType>(1 + random(3)));
       } else if (attr <= GX_VA_CLR1) {
-        AddAttribute(static_cast<GXAttr>(attr), GX_CLR_RGBA, static_cast<GXCompType>(random(6)), static_cast<GXAttrType>(1 + random(3)));
+        AddAttribute(static_cast<GXAttr>(attr), GX_CLR_RGBA, static_cast<GXCompType>(random(6)),
+                     static_cast<GXAttrType>(1 + random(3)));
       } else {
-        AddAttribute(static_cast<GXAttr>(attr), static_cast<GXCompCnt>(random(2)), static_cast<GXCompType>(random(5)), static_cast<GXAttrType>(1 + random(3)));
+        AddAttribute(static_cast<GXAttr>(attr), static_cast<GXCompCnt>(random(2)),
+                     static_cast<GXCompType>(random(5)), static_cast<GXAttrType>(1 + random(3)));
       }
     }
     state.numTexGens = static_cast<u8>(random(16));
@@ -46,10 +49,13 @@ TEST(Generator, RandomStatesCompile) {
       tcg.normalize = random(2) != 0;
       tcg.inputAB11 = random(2) != 0;
     }
-    for (gx::IndStage& stage : state.indStages) stage = {random(8), random(8), random(9), random(9)};
+    for (gx::IndStage& stage : state.indStages)
+      stage = {random(8), random(8), random(9), random(9)};
     for (gx::TevStage& stage : state.tevStages) {
-      for (u32* arg : {&stage.colorA, &stage.colorB, &stage.colorC, &stage.colorD}) *arg = random(16);
-      for (u32* arg : {&stage.alphaA, &stage.alphaB, &stage.alphaC, &stage.alphaD}) *arg = random(8);
+      for (u32* arg : {&stage.colorA, &stage.colorB, &stage.colorC, &stage.colorD})
+        *arg = random(16);
+      for (u32* arg : {&stage.alphaA, &stage.alphaB, &stage.alphaC, &stage.alphaD})
+        *arg = random(8);
       stage.alphaOp.op = std::array{0u, 1u, 8u, 11u, 12u, 15u}[random(6)];
       stage.colorOp.outReg = random(4);
       stage.alphaOp.outReg = random(4);
@@ -77,12 +83,14 @@ TEST(Generator, RandomStatesCompile) {
     state.dstAlpha = random(2) != 0 ? 7 : -1;
     gx::g_perPixelLighting = random(2) != 0;
 
-    const GXPrimitive primitive = std::array{GX_QUADS, GX_LINES, GX_LINESTRIP, GX_POINTS}[random(4)];
+    const GXPrimitive primitive =
+        std::array{GX_QUADS, GX_LINES, GX_LINESTRIP, GX_POINTS}[random(4)];
     gx::PipelineConfig config;
     gx::populate_pipeline_config(config, primitive, GX_VTXFMT0);
     const std::vector<u8> vertices(4 * config.shaderConfig.vtxSize), array(4096);
     Render({.primitive = primitive, .vertices = vertices, .array = array});
-    if (HasFailure()) FAIL() << "round " << round << "\n" << gx::build_shader_text(config.shaderConfig);
+    if (HasFailure())
+      FAIL() << "round " << round << "\n" << gx::build_shader_text(config.shaderConfig);
   }
   gx::g_perPixelLighting = false;
 }
@@ -115,7 +123,9 @@ TEST(Generator, TheUniformBlockHoldsOnlyWhatIsRead) {
          config.tevStages[1].colorD = GX_CC_CPREV;
        },
        240},
-      {"all position matrices", [](gx::ShaderConfig& config) { config.attrs[GX_VA_PNMTXIDX].type = GX_DIRECT; }, 80 + 64 + 20 * 48},
+      {"all position matrices",
+       [](gx::ShaderConfig& config) { config.attrs[GX_VA_PNMTXIDX].type = GX_DIRECT; },
+       80 + 64 + 20 * 48},
       {"a lit channel",
        [](gx::ShaderConfig& config) {
          config.tevStages[0].colorD = GX_CC_RASC;
@@ -131,8 +141,9 @@ TEST(Generator, TheUniformBlockHoldsOnlyWhatIsRead) {
     c.setUp(config);
     const gx::ShaderInfo info = gx::build_shader_info(config);
     u32 size = 0;
-    gx::VisitUniformMembers(info, std::span<const gx::ColorChannelConfig, 4>(config.colorChannels),
-                            [&](gx::UniformMember member, u32) { size += gx::UniformMemberSize(member, info); });
+    gx::VisitUniformMembers(
+        info, std::span<const gx::ColorChannelConfig, 4>(config.colorChannels),
+        [&](gx::UniformMember member, u32) { size += gx::UniformMemberSize(member, info); });
     EXPECT_EQ(size, c.size) << c.name;
   }
 }
@@ -147,7 +158,7 @@ TEST(Generator, KonstantsComeFromTheLiveSelectors) {
     Rgba expected;
   };
   constexpr Case kCases[] = {
-      {0, 7, {255, 255, 255, 32}}, {3, 4, {159, 159, 159, 128}},        {14, 18, {51, 102, 153, 51}},
+      {0, 7, {255, 255, 255, 32}},    {3, 4, {159, 159, 159, 128}}, {14, 18, {51, 102, 153, 51}},
       {30, 30, {204, 204, 204, 204}}, {8, 8, {0, 0, 0, 0}},
   };
   for (const Case& c : kCases) {

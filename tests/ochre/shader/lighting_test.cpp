@@ -32,7 +32,8 @@ f64 LightTerm(const gx::ColorChannelConfig& channel, const gx::Light& light) {
   } else if (channel.attnFn == GX_AF_SPEC) {
     const f64 cosine = Dot(kNormal, toLight) >= 0 ? std::max(0.0, Dot(kNormal, direction)) : 0;
     const Vec3 powers{1, cosine, cosine * cosine};
-    const Vec3 distAtt = channel.diffFn == GX_DF_NONE ? ToVec3(light.distAtt) : Normalized(ToVec3(light.distAtt));
+    const Vec3 distAtt =
+        channel.diffFn == GX_DF_NONE ? ToVec3(light.distAtt) : Normalized(ToVec3(light.distAtt));
     attenuation = std::max(0.0, Dot(ToVec3(light.cosAtt), powers) / Dot(distAtt, powers));
   }
   const f64 diffuse = Dot(toLight, kNormal);
@@ -48,7 +49,8 @@ s32 Expected(u32 part, u32 component) {
   s32 light = static_cast<s32>(std::lround(state.ambColor[component] * 255));
   for (u32 i = 0; i < 8; ++i) {
     if (state.lightMask >> i & 1) {
-      light += static_cast<s32>(std::lround(LightTerm(channel, g_gxState.lights[i]) * g_gxState.lights[i].color[component] * 255));
+      light += static_cast<s32>(std::lround(LightTerm(channel, g_gxState.lights[i]) *
+                                            g_gxState.lights[i].color[component] * 255));
     }
   }
   light = std::clamp(light, 0, 255);
@@ -70,9 +72,12 @@ void ShowChannel() {
 }
 
 Rgba Shown() {
-  return RenderQuad(-0.5f, [](VertexBytes& vertex, f32, f32) {
-           vertex.F32({static_cast<f32>(kNormal[0]), static_cast<f32>(kNormal[1]), static_cast<f32>(kNormal[2])});
-         }).Middle();
+  return RenderQuad(-0.5f,
+                    [](VertexBytes& vertex, f32, f32) {
+                      vertex.F32({static_cast<f32>(kNormal[0]), static_cast<f32>(kNormal[1]),
+                                  static_cast<f32>(kNormal[2])});
+                    })
+      .Middle();
 }
 
 class Lighting : public testing::TestWithParam<bool> {
@@ -120,7 +125,10 @@ TEST_P(Lighting, MaterialProductIsThatOfTheConsole) {
     f32 material;
     u8 expected;
   };
-  constexpr Case kCases[] = {{0, false, 0.5f, 128}, {1, true, 1, 255}, {127 / 255.f, true, 1, 126}, {128 / 255.f, true, 1, 128}};
+  constexpr Case kCases[] = {{0, false, 0.5f, 128},
+                             {1, true, 1, 255},
+                             {127 / 255.f, true, 1, 126},
+                             {128 / 255.f, true, 1, 128}};
   for (const Case& c : kCases) {
     ShowChannel();
     for (const u32 part : {0, 2}) {
@@ -128,7 +136,8 @@ TEST_P(Lighting, MaterialProductIsThatOfTheConsole) {
       g_gxState.colorChannelState[part].matColor.fill(c.material);
       g_gxState.colorChannelState[part].ambColor.fill(c.ambient);
     }
-    EXPECT_EQ(Shown(), (Rgba{c.expected, c.expected, c.expected, c.expected})) << c.ambient << " " << c.material;
+    EXPECT_EQ(Shown(), (Rgba{c.expected, c.expected, c.expected, c.expected}))
+        << c.ambient << " " << c.material;
   }
 }
 
@@ -154,11 +163,13 @@ TEST(VertexColors, ASingleColourFeedsChannel0) {
     g_gxState.tevStages[0].colorD = GX_CC_RASC;
     g_gxState.tevStages[0].alphaD = GX_CA_RASA;
     g_gxState.tevStages[0].channelId = c.channel;
-    for (gx::ColorChannelConfig& channel : g_gxState.colorChannelConfig) channel.matSrc = GX_SRC_VTX;
+    for (gx::ColorChannelConfig& channel : g_gxState.colorChannelConfig)
+      channel.matSrc = GX_SRC_VTX;
     const Picture picture = RenderQuad(-0.5f, [&](VertexBytes& vertex, f32, f32) {
       for (u32 i = 0; i < c.present.size(); ++i) vertex.U8({10 + i, 20 + i, 30 + i, 40 + i});
     });
-    EXPECT_EQ(picture.Middle(), c.expected) << c.present.size() << " colours, channel " << c.channel;
+    EXPECT_EQ(picture.Middle(), c.expected)
+        << c.present.size() << " colours, channel " << c.channel;
   }
 }
 

@@ -1,4 +1,5 @@
-// What happens between the combiner and the frame buffer: alpha test, fog, depth textures, blending.
+// What happens between the combiner and the frame buffer: alpha test, fog, depth textures,
+// blending.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -36,7 +37,8 @@ Picture RenderTextured(f32 z = -0.5f) {
 }
 
 bool Compare(u32 comparison, u32 alpha, u32 ref) {
-  const bool outcomes[] = {false, alpha < ref, alpha == ref, alpha <= ref, alpha > ref, alpha != ref, alpha >= ref, true};
+  const bool outcomes[] = {false, alpha<ref, alpha == ref, alpha <= ref, alpha> ref, alpha != ref,
+                           alpha >= ref, true};
   return outcomes[comparison];
 }
 
@@ -49,14 +51,17 @@ TEST(PixelOutput, AlphaTestKeepsExactlyThePassingAlphas) {
   for (u32 round = 0; round < 48; ++round) {
     ResetState();
     DrawTexture(texels);
-    const gx::AlphaCompare test{random() % 8, kRefs[random() % 4], round % 4, random() % 8, kRefs[random() % 4]};
+    const gx::AlphaCompare test{random() % 8, kRefs[random() % 4], round % 4, random() % 8,
+                                kRefs[random() % 4]};
     g_gxState.alphaCompare = test;
     const Picture picture = RenderTextured();
     for (u32 alpha = 0; alpha < kPixels; ++alpha) {
-      const bool first = Compare(test.comp0, alpha, test.ref0), second = Compare(test.comp1, alpha, test.ref1);
+      const bool first = Compare(test.comp0, alpha, test.ref0),
+                 second = Compare(test.comp1, alpha, test.ref1);
       const bool outcomes[] = {first && second, first || second, first != second, first == second};
       ASSERT_EQ(picture.color[alpha].r == 255, outcomes[test.op])
-          << "alpha " << alpha << ": " << test.comp0 << " " << test.ref0 << ", op " << test.op << ", " << test.comp1 << " " << test.ref1;
+          << "alpha " << alpha << ": " << test.comp0 << " " << test.ref0 << ", op " << test.op
+          << ", " << test.comp1 << " " << test.ref1;
     }
   }
 }
@@ -96,7 +101,8 @@ TEST(PixelOutput, FogFollowsItsCurves) {
       const f64 z = depth * 16777216.0;
       const f64 eye = orthographic ? depth : 0.25 * 16777216.0 / (9'000'000 - std::floor(z / 2));
       const f64 share = Curve(type, std::clamp(eye - 0.125, 0.0, 1.0));
-      EXPECT_NEAR(RenderQuad(depth - 1).Middle().r, share * 255, 1) << "type " << type << " depth " << depth;
+      EXPECT_NEAR(RenderQuad(depth - 1).Middle().r, share * 255, 1)
+          << "type " << type << " depth " << depth;
     }
   }
 }
@@ -109,7 +115,7 @@ TEST(PixelOutput, FogRangeGrowsTowardsTheEdges) {
   fog.color = {1, 1, 1, 1};
   fog.aBits = std::bit_cast<u32>(0.5f);
   g_gxState.xfViewport[0] = kTargetSize / 2;
-  g_gxState.fogRange[0] = 1 << 10 | (342 + kTargetSize / 2);  // the middle of the screen
+  g_gxState.fogRange[0] = 1 << 10 | (342 + kTargetSize / 2);          // the middle of the screen
   for (u32 i = 1; i < 6; ++i) g_gxState.fogRange[i] = 64 << 12 | 64;  // every K is 1
   const Picture picture = RenderQuad(-0.5f);
   for (const u32 x : {0u, 4u, 8u, 15u}) {
@@ -125,8 +131,9 @@ TEST(PixelOutput, TexelsReplaceOrMoveTheDepth) {
     u32 depth;  // of 24 bits, with the quad at 0.5
   };
   constexpr Case kCases[] = {
-      {GX_ZT_REPLACE, 0, 0, 0x78},         {GX_ZT_REPLACE, 1, 0, 0x7812},          {GX_ZT_REPLACE, 2, 0, 0x123456},
-      {GX_ZT_REPLACE, 2, 1, 0x123457},     {GX_ZT_REPLACE, 0, 0xFFFFFF, 0x77},     {GX_ZT_ADD, 2, 0, 0x923456},
+      {GX_ZT_REPLACE, 0, 0, 0x78},        {GX_ZT_REPLACE, 1, 0, 0x7812},
+      {GX_ZT_REPLACE, 2, 0, 0x123456},    {GX_ZT_REPLACE, 2, 1, 0x123457},
+      {GX_ZT_REPLACE, 0, 0xFFFFFF, 0x77}, {GX_ZT_ADD, 2, 0, 0x923456},
       {GX_ZT_ADD, 2, 0x800000, 0x123456},
   };
   std::array<Rgba, kPixels> texels;
@@ -138,7 +145,8 @@ TEST(PixelOutput, TexelsReplaceOrMoveTheDepth) {
     g_gxState.zTexFormat = c.format;
     g_gxState.zTexBias = c.bias;
     const Picture picture = RenderTextured();
-    EXPECT_EQ(static_cast<u32>(std::lround((1 - f64{picture.MiddleDepth()}) * 16777216)), c.depth) << c.op << " " << c.format << " " << c.bias;
+    EXPECT_EQ(static_cast<u32>(std::lround((1 - f64{picture.MiddleDepth()}) * 16777216)), c.depth)
+        << c.op << " " << c.format << " " << c.bias;
     EXPECT_EQ(picture.Middle(), kTexel);
   }
 }
@@ -154,17 +162,52 @@ TEST(PixelOutput, BlendsWithTheFrameBuffer) {
   };
   const Case kCases[] = {
       {"replace", GX_BM_NONE, 0, 0, 0, GX_PF_RGBA6_Z24, -1, {100, 50, 255, 102}},
-      {"alpha", GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_INVSRCALPHA, 0, GX_PF_RGBA6_Z24, -1, {160, 80, 126, 71}},
+      {"alpha",
+       GX_BM_BLEND,
+       GX_BL_SRCALPHA,
+       GX_BL_INVSRCALPHA,
+       0,
+       GX_PF_RGBA6_Z24,
+       -1,
+       {160, 80, 126, 71}},
       {"modulate", GX_BM_BLEND, GX_BL_DSTCLR, GX_BL_ZERO, 0, GX_PF_RGBA6_Z24, -1, {78, 20, 40, 20}},
-      {"stored alpha", GX_BM_BLEND, GX_BL_DSTALPHA, GX_BL_ZERO, 0, GX_PF_RGBA6_Z24, -1, {20, 10, 51, 20}},
-      {"no stored alpha", GX_BM_BLEND, GX_BL_DSTALPHA, GX_BL_ZERO, 0, GX_PF_RGB8_Z24, -1, {100, 50, 255, 51}},
+      {"stored alpha",
+       GX_BM_BLEND,
+       GX_BL_DSTALPHA,
+       GX_BL_ZERO,
+       0,
+       GX_PF_RGBA6_Z24,
+       -1,
+       {20, 10, 51, 20}},
+      {"no stored alpha",
+       GX_BM_BLEND,
+       GX_BL_DSTALPHA,
+       GX_BL_ZERO,
+       0,
+       GX_PF_RGB8_Z24,
+       -1,
+       {100, 50, 255, 51}},
       {"subtract", GX_BM_SUBTRACT, 0, 0, 0, GX_PF_RGB8_Z24, -1, {100, 50, 0, 51}},
       {"clear", GX_BM_LOGIC, 0, 0, GX_LO_CLEAR, GX_PF_RGB8_Z24, -1, {0, 0, 0, 51}},
       {"keep", GX_BM_LOGIC, 0, 0, GX_LO_NOOP, GX_PF_RGB8_Z24, -1, {200, 100, 40, 51}},
       {"or", GX_BM_LOGIC, 0, 0, GX_LO_OR, GX_PF_RGB8_Z24, -1, {200, 100, 255, 51}},
-      {"constant alpha, from the shader", GX_BM_NONE, 0, 0, 0, GX_PF_RGBA6_Z24, 128, {100, 50, 255, 128}},
+      {"constant alpha, from the shader",
+       GX_BM_NONE,
+       0,
+       0,
+       0,
+       GX_PF_RGBA6_Z24,
+       128,
+       {100, 50, 255, 128}},
       // The blend constant scales the source's alpha: exact for 0, which is what games write.
-      {"constant alpha, by blending", GX_BM_BLEND, GX_BL_SRCALPHA, GX_BL_ZERO, 0, GX_PF_RGBA6_Z24, 0, {40, 20, 102, 0}},
+      {"constant alpha, by blending",
+       GX_BM_BLEND,
+       GX_BL_SRCALPHA,
+       GX_BL_ZERO,
+       0,
+       GX_PF_RGBA6_Z24,
+       0,
+       {40, 20, 102, 0}},
   };
   for (const Case& c : kCases) {
     ResetState();
@@ -175,7 +218,9 @@ TEST(PixelOutput, BlendsWithTheFrameBuffer) {
     g_gxState.blendOp = c.logic;
     g_gxState.pixelFormat = c.pixelFormat;
     g_gxState.dstAlpha = c.dstAlpha;
-    const Rgba seen = RenderQuad(-0.5f, [](VertexBytes&, f32, f32) {}, kBackground).Middle();
+    const Rgba seen = RenderQuad(
+                          -0.5f, [](VertexBytes&, f32, f32) {}, kBackground)
+                          .Middle();
     EXPECT_NEAR(seen.r, c.expected.r, 1) << c.name;
     EXPECT_NEAR(seen.g, c.expected.g, 1) << c.name;
     EXPECT_NEAR(seen.b, c.expected.b, 1) << c.name;

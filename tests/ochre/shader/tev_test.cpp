@@ -46,11 +46,14 @@ s32 Packed(const Int4& value, u32 count) {
   return packed;
 }
 
-s32 Clamp(const gx::TevOp& op, s32 value) { return op.clamp ? std::clamp(value, 0, 255) : std::clamp(value, -1024, 1023); }
+s32 Clamp(const gx::TevOp& op, s32 value) {
+  return op.clamp ? std::clamp(value, 0, 255) : std::clamp(value, -1024, 1023);
+}
 
 // Channel 3 is alpha; `a` and `b` are whole colours for the comparisons.
 s32 Combine(const gx::TevOp& op, const Arguments& in, const Int4& a, const Int4& b) {
-  if (op.op < GX_TEV_COMP_R8_GT) return Clamp(op, Blend(op, {Wrap(in.a), Wrap(in.b), Wrap(in.c), in.d}));
+  if (op.op < GX_TEV_COMP_R8_GT)
+    return Clamp(op, Blend(op, {Wrap(in.a), Wrap(in.b), Wrap(in.c), in.d}));
   const u32 width = (op.op - GX_TEV_COMP_R8_GT) / 2 + 1;  // the last pair compares single channels
   const s32 left = width < 4 ? Packed(a, width) : Wrap(in.a);
   const s32 right = width < 4 ? Packed(b, width) : Wrap(in.b);
@@ -71,7 +74,8 @@ class Model {
     const gx::TevStage& last = g_gxState.tevStages[g_gxState.numTevStages - 1];
     const Int4& color = registers_[last.colorOp.outReg];
     const auto byte = [](s32 value) { return static_cast<u8>(Wrap(value)); };
-    return {byte(color[0]), byte(color[1]), byte(color[2]), byte(registers_[last.alphaOp.outReg][3])};
+    return {byte(color[0]), byte(color[1]), byte(color[2]),
+            byte(registers_[last.alphaOp.outReg][3])};
   }
 
  private:
@@ -102,7 +106,8 @@ class Model {
   }
 
   s32 Alpha(const gx::TevStage& stage, u32 arg) const {
-    constexpr u32 kSameColor[] = {GX_CC_APREV, GX_CC_A0, GX_CC_A1, GX_CC_A2, GX_CC_TEXA, GX_CC_RASA};
+    constexpr u32 kSameColor[] = {GX_CC_APREV, GX_CC_A0,   GX_CC_A1,
+                                  GX_CC_A2,    GX_CC_TEXA, GX_CC_RASA};
     if (arg == GX_CA_ZERO) return 0;
     return arg == GX_CA_KONST ? Konst(stage)[3] : Color(stage, kSameColor[arg])[0];
   }
@@ -110,8 +115,10 @@ class Model {
   void RunStage(const gx::TevStage& stage) {
     const Int4 a = Color(stage, stage.colorA), b = Color(stage, stage.colorB);
     const Int4 c = Color(stage, stage.colorC), d = Color(stage, stage.colorD);
-    const Arguments alpha{Alpha(stage, stage.alphaA), Alpha(stage, stage.alphaB), Alpha(stage, stage.alphaC), Alpha(stage, stage.alphaD)};
-    for (u32 i = 0; i < 3; ++i) registers_[stage.colorOp.outReg][i] = Combine(stage.colorOp, {a[i], b[i], c[i], d[i]}, a, b);
+    const Arguments alpha{Alpha(stage, stage.alphaA), Alpha(stage, stage.alphaB),
+                          Alpha(stage, stage.alphaC), Alpha(stage, stage.alphaD)};
+    for (u32 i = 0; i < 3; ++i)
+      registers_[stage.colorOp.outReg][i] = Combine(stage.colorOp, {a[i], b[i], c[i], d[i]}, a, b);
     registers_[stage.alphaOp.outReg][3] = Combine(stage.alphaOp, alpha, a, b);
   }
 
@@ -148,19 +155,23 @@ gx::TevStage RandomStage() {
 
 gx::Vec4 ToUnit(const Int4& value) {
   gx::Vec4 unit;
-  for (u32 i = 0; i < 4; ++i) unit[i] = static_cast<f32>(value[i]) * 0.003921569f;  // as the register decoder does
+  for (u32 i = 0; i < 4; ++i)
+    unit[i] = static_cast<f32>(value[i]) * 0.003921569f;  // as the register decoder does
   return unit;
 }
 
 std::string Describe(const PixelInputs& inputs) {
-  std::string text = fmt::format("\nregisters {} texel {} rasterised {}", inputs.registers, inputs.texel, inputs.rasterised);
+  std::string text = fmt::format("\nregisters {} texel {} rasterised {}", inputs.registers,
+                                 inputs.texel, inputs.rasterised);
   const auto describe = [](const gx::TevOp& op) {
-    return fmt::format("op {} bias {} scale {} to {}{}", op.op, op.bias, op.scale, op.outReg, op.clamp ? " clamped" : "");
+    return fmt::format("op {} bias {} scale {} to {}{}", op.op, op.bias, op.scale, op.outReg,
+                       op.clamp ? " clamped" : "");
   };
   for (u32 i = 0; i < g_gxState.numTevStages; ++i) {
     const gx::TevStage& s = g_gxState.tevStages[i];
-    text += fmt::format("\ncolor {} {} {} {} {}, alpha {} {} {} {} {}", s.colorA, s.colorB, s.colorC, s.colorD, describe(s.colorOp),
-                        s.alphaA, s.alphaB, s.alphaC, s.alphaD, describe(s.alphaOp));
+    text += fmt::format("\ncolor {} {} {} {} {}, alpha {} {} {} {} {}", s.colorA, s.colorB,
+                        s.colorC, s.colorD, describe(s.colorOp), s.alphaA, s.alphaB, s.alphaC,
+                        s.alphaD, describe(s.alphaOp));
   }
   return text;
 }
@@ -177,14 +188,17 @@ TEST(Tev, MatchesTheIntegerModel) {
     g_gxState.texCoordScales[0].sizeS = g_gxState.texCoordScales[0].sizeT = kTargetSize - 1;
     SetTexture(0, kTargetSize, kTargetSize, texels);
     g_gxState.colorChannelConfig[0].matSrc = g_gxState.colorChannelConfig[2].matSrc = GX_SRC_VTX;
-    for (gx::TevSwap& swap : g_gxState.tevSwapTable) swap = {Random(4), Random(4), Random(4), Random(4)};
+    for (gx::TevSwap& swap : g_gxState.tevSwapTable)
+      swap = {Random(4), Random(4), Random(4), Random(4)};
     for (gx::Vec4& konst : g_gxState.kcolors) {
-      konst = ToUnit({static_cast<s32>(Random(256)), static_cast<s32>(Random(256)), static_cast<s32>(Random(256)), static_cast<s32>(Random(256))});
+      konst = ToUnit({static_cast<s32>(Random(256)), static_cast<s32>(Random(256)),
+                      static_cast<s32>(Random(256)), static_cast<s32>(Random(256))});
     }
     PixelInputs inputs;
     for (u32 i = 0; i < 4; ++i) {
       // Whole multiples of 256 are where a wrap goes wrong.
-      for (s32& channel : inputs.registers[i]) channel = static_cast<s32>(Random(4) == 0 ? Random(8) * 256 : Random(2048)) - 1024;
+      for (s32& channel : inputs.registers[i])
+        channel = static_cast<s32>(Random(4) == 0 ? Random(8) * 256 : Random(2048)) - 1024;
       g_gxState.colorRegs[i] = ToUnit(inputs.registers[i]);
     }
     for (s32& channel : inputs.rasterised) channel = static_cast<s32>(Random(256));
@@ -199,7 +213,8 @@ TEST(Tev, MatchesTheIntegerModel) {
       inputs.texel = {texels[i].r, texels[i].g, texels[i].b, texels[i].a};
       const Rgba expected = Model(inputs).Run();
       const Rgba seen = picture.color[i];
-      ASSERT_EQ(std::bit_cast<u32>(seen), std::bit_cast<u32>(expected)) << "round " << round << " pixel " << i << Describe(inputs);
+      ASSERT_EQ(std::bit_cast<u32>(seen), std::bit_cast<u32>(expected))
+          << "round " << round << " pixel " << i << Describe(inputs);
     }
   }
 }

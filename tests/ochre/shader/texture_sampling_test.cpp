@@ -16,7 +16,8 @@ constexpr u32 kMapSize = 32;
 
 std::vector<Rgba> PositionTexels(u32 size) {
   std::vector<Rgba> texels(size * size);
-  for (u32 i = 0; i < texels.size(); ++i) texels[i] = {static_cast<u8>(i % size), static_cast<u8>(i / size), 0, 255};
+  for (u32 i = 0; i < texels.size(); ++i)
+    texels[i] = {static_cast<u8>(i % size), static_cast<u8>(i / size), 0, 255};
   return texels;
 }
 
@@ -24,7 +25,8 @@ std::vector<Rgba> PositionTexels(u32 size) {
 void ShowTexture(u32 size) {
   ResetState();
   g_gxState.numTexGens = 1;
-  g_gxState.texCoordScales[0].sizeS = g_gxState.texCoordScales[0].sizeT = static_cast<u16>(size - 1);
+  g_gxState.texCoordScales[0].sizeS = g_gxState.texCoordScales[0].sizeT =
+      static_cast<u16>(size - 1);
   SetTexture(0, size, size, PositionTexels(size));
   gx::TevStage& stage = g_gxState.tevStages[0];
   stage.colorD = GX_CC_TEXC;
@@ -35,8 +37,12 @@ struct Texel {
   u32 x, y;
   bool operator==(const Texel&) const = default;
 };
-std::ostream& operator<<(std::ostream& out, const Texel& texel) { return out << texel.x << "," << texel.y; }
-Texel TexelAt(const Picture& picture, u32 x, u32 y) { return {picture.At(x, y).r, picture.At(x, y).g}; }
+std::ostream& operator<<(std::ostream& out, const Texel& texel) {
+  return out << texel.x << "," << texel.y;
+}
+Texel TexelAt(const Picture& picture, u32 x, u32 y) {
+  return {picture.At(x, y).r, picture.At(x, y).g};
+}
 
 // ---- Generators --------------------------------------------------------------------------------
 
@@ -47,7 +53,9 @@ TEST(TexCoords, GeneratorsTransformTheirSources) {
     void (*setUp)(gx::TcgConfig&);
     Texel expected;
   };
-  const auto useMatrix = [](u32 slot, const gx::Matrix3x4& matrix) { g_gxState.texMtxs[slot] = matrix; };
+  const auto useMatrix = [](u32 slot, const gx::Matrix3x4& matrix) {
+    g_gxState.texMtxs[slot] = matrix;
+  };
   static const auto& setMatrix = useMatrix;
   const Case kCases[] = {
       {"as it is", [](gx::TcgConfig&) {}, {kX, kY}},
@@ -108,7 +116,9 @@ TEST(TexCoords, GeneratorsTransformTheirSources) {
     ShowTexture(kTargetSize);
     AddAttribute(GX_VA_TEX0, GX_TEX_ST, GX_F32);
     c.setUp(g_gxState.tcgs[0]);
-    const Picture picture = RenderQuad(-0.5f, [](VertexBytes& vertex, f32 u, f32 v) { vertex.F32({u, v}); });
+    const Picture picture = RenderQuad(-0.5f, [](VertexBytes& vertex, f32 u, f32 v) {
+      vertex.F32({u, v});
+    });
     EXPECT_EQ(TexelAt(picture, kX, kY), c.expected) << c.name;
   }
 }
@@ -121,7 +131,8 @@ TEST(TexCoords, VerticesChooseTheirMatrices) {
   g_gxState.pnMtx[0].pos = {};  // nothing to see with this one
   g_gxState.texMtxs[9] = {{{0, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}}};
   VertexBytes bytes;
-  for (const auto& [u, v] : std::initializer_list<std::pair<f32, f32>>{{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+  for (const auto& [u, v] :
+       std::initializer_list<std::pair<f32, f32>>{{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
     bytes.U8({27, GX_TEXMTX9}).F32({2 * u - 1, 1 - 2 * v, -0.5f, u, v});
   }
   EXPECT_EQ(TexelAt(Render({.vertices = bytes.bytes()}), 5, 2), (Texel{2, 5}));
@@ -141,7 +152,8 @@ TEST(TexCoords, LitColoursMakeCoordinates) {
   gx::g_perPixelLighting = false;
 }
 
-// ---- Indirect stages -----------------------------------------------------------------------------
+// ---- Indirect stages
+// -----------------------------------------------------------------------------
 
 // Two texels of map 0 a pixel, sampled in their middles; map 1 holds the offsets.
 class Indirect : public testing::Test {
@@ -159,7 +171,9 @@ class Indirect : public testing::Test {
   }
 
   static Picture Show() {
-    return RenderQuad(-0.5f, [](VertexBytes& vertex, f32 u, f32 v) { vertex.F32({u + 0.5f / kMapSize, v + 0.5f / kMapSize}); });
+    return RenderQuad(-0.5f, [](VertexBytes& vertex, f32 u, f32 v) {
+      vertex.F32({u + 0.5f / kMapSize, v + 0.5f / kMapSize});
+    });
   }
 
   // Alpha, blue and green are s, t and u.
@@ -182,7 +196,9 @@ class Indirect : public testing::Test {
 
 TEST_F(Indirect, MatricesMoveByWholeTexels) {
   constexpr u32 kWraps[] = {GX_ITW_OFF, GX_ITW_16, GX_ITW_0};
-  const auto wrapped = [](s32 texel, u32 wrap) { return wrap == GX_ITW_0 ? 0 : wrap == GX_ITW_16 ? texel % 16 : texel; };
+  const auto wrapped = [](s32 texel, u32 wrap) {
+    return wrap == GX_ITW_0 ? 0 : wrap == GX_ITW_16 ? texel % 16 : texel;
+  };
   for (u32 round = 0; round < 24; ++round) {
     Start();
     gx::TevStage& stage = g_gxState.tevStages[0];
@@ -203,17 +219,22 @@ TEST_F(Indirect, MatricesMoveByWholeTexels) {
     for (u32 y = 0; y < kTargetSize; ++y) {
       for (u32 x = 0; x < kTargetSize; ++x) {
         const std::array<s32, 3> offset = OffsetAt(x, y, stage);
-        std::array<s32, 2> texel{wrapped(static_cast<s32>(2 * x + 1), stage.indTexWrapS), wrapped(static_cast<s32>(2 * y + 1), stage.indTexWrapT)};
+        std::array<s32, 2> texel{wrapped(static_cast<s32>(2 * x + 1), stage.indTexWrapS),
+                                 wrapped(static_cast<s32>(2 * y + 1), stage.indTexWrapT)};
         for (u32 axis = 0; axis < 2; ++axis) {
-          for (u32 i = 0; i < 3; ++i) texel[axis] += static_cast<s32>(entries.mtx[axis][i] * (quarter ? 4 : 2)) * offset[i];
+          for (u32 i = 0; i < 3; ++i)
+            texel[axis] += static_cast<s32>(entries.mtx[axis][i] * (quarter ? 4 : 2)) * offset[i];
         }
         // An unmoved 0 has no half texel to stand on and may fall to either side of the border.
         const auto near = [](u32 seen, s32 expected, bool border) {
-          return seen == static_cast<u32>(expected & 31) || (border && seen == static_cast<u32>((expected - 1) & 31));
+          return seen == static_cast<u32>(expected & 31) ||
+                 (border && seen == static_cast<u32>((expected - 1) & 31));
         };
         const Texel seen = TexelAt(picture, x, y);
-        ASSERT_TRUE(near(seen.x, texel[0], stage.indTexWrapS == GX_ITW_0) && near(seen.y, texel[1], stage.indTexWrapT == GX_ITW_0))
-            << "round " << round << " pixel " << x << "," << y << " texel " << seen << " for " << texel[0] << "," << texel[1];
+        ASSERT_TRUE(near(seen.x, texel[0], stage.indTexWrapS == GX_ITW_0) &&
+                    near(seen.y, texel[1], stage.indTexWrapT == GX_ITW_0))
+            << "round " << round << " pixel " << x << "," << y << " texel " << seen << " for "
+            << texel[0] << "," << texel[1];
       }
     }
   }
@@ -258,8 +279,9 @@ TEST_F(Indirect, LeftOverBitsBecomeAlpha) {
     u32 expected;
   };
   constexpr Case kCases[] = {
-      {GX_ITBA_S, GX_ITF_8, GX_ALPHA_BUMP, 0xF8}, {GX_ITBA_S, GX_ITF_8, GX_ALPHA_BUMPN, 0xFF}, {GX_ITBA_T, GX_ITF_5, GX_ALPHA_BUMP, 0x40},
-      {GX_ITBA_U, GX_ITF_4, GX_ALPHA_BUMP, 0x10}, {GX_ITBA_OFF, GX_ITF_8, GX_ALPHA_BUMP, 0},
+      {GX_ITBA_S, GX_ITF_8, GX_ALPHA_BUMP, 0xF8}, {GX_ITBA_S, GX_ITF_8, GX_ALPHA_BUMPN, 0xFF},
+      {GX_ITBA_T, GX_ITF_5, GX_ALPHA_BUMP, 0x40}, {GX_ITBA_U, GX_ITF_4, GX_ALPHA_BUMP, 0x10},
+      {GX_ITBA_OFF, GX_ITF_8, GX_ALPHA_BUMP, 0},
   };
   for (const Case& c : kCases) {
     Start();
