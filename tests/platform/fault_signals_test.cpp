@@ -7,6 +7,8 @@
 
 #include <thread>
 
+#include "platform/process.h"
+
 namespace {
 
 volatile bool g_wasWrite;
@@ -81,6 +83,15 @@ TEST(FaultSignalsDeathTest, EveryKindOfFaultIsReported) {
         },
         testing::ExitedWithCode(3), row.report);
   }
+}
+
+TEST(ProcessDeathTest, AStuckReportEndsInTime) {
+  EXPECT_EXIT(
+      {
+        platform::EndProcessAfter(1, 4);
+        for (;;) pause();
+      },
+      testing::ExitedWithCode(4), "");
 }
 
 }  // namespace
