@@ -34,14 +34,11 @@ Recording g_recording;
 // What other threads ask about the open pass.
 struct PassFacts {
   std::atomic<s32> index{-1};
-  std::atomic<u64> targetSize{0};
+  std::atomic<Size> targetSize{};
   std::atomic<u32> samples{0};
   std::atomic<bool> offscreen{false};
 };
 PassFacts g_facts;
-
-u64 Pack(Size size) { return u64{size.height} << 32 | size.width; }
-Size Unpack(u64 size) { return {static_cast<u32>(size), static_cast<u32>(size >> 32)}; }
 
 PassTarget FrameBufferTarget() {
   const webgpu::TextureWithSampler& color = webgpu::g_frameBuffer;
@@ -77,7 +74,7 @@ RenderPass& OpenPass(const PassTarget& target, bool clear) {
   pass.clear = clear;
   g_recording.target = target;
   g_facts.index = static_cast<s32>(g_recording.passes.size()) - 1;
-  g_facts.targetSize = Pack(target.size);
+  g_facts.targetSize = target.size;
   g_facts.samples = target.samples;
   g_facts.offscreen = target.offscreen;
   return pass;
@@ -239,14 +236,14 @@ s32 current_render_pass_index() { return g_facts.index; }
 bool is_offscreen() { return g_facts.offscreen; }
 
 Size get_frame_buffer_size() {
-  const wgpu::Extent3D size = webgpu::g_frameBuffer.size;
-  if (size.width != 0) return {size.width, size.height};
+  const Size size = webgpu::frame_buffer_size();
+  if (size.width != 0) return size;
   const OchreWindowSize window = window::get_window_size();
   return {window.fbWidth, window.fbHeight};
 }
 
 Size get_render_target_size() {
-  return g_facts.index >= 0 ? Unpack(g_facts.targetSize) : get_frame_buffer_size();
+  return g_facts.index >= 0 ? g_facts.targetSize.load() : get_frame_buffer_size();
 }
 
 // --- Changing passes -----------------------------------------------------------------------------------------

@@ -96,6 +96,7 @@ wgpu::PresentMode best_present_mode(const wgpu::SurfaceCapabilities& capabilitie
 // --- Render textures and what is presented ---------------------------------------------------------
 
 void create_frame_buffers(gfx::Size size);
+gfx::Size frame_buffer_size();  // any thread; zero before there is one
 TextureWithSampler create_render_texture(u32 width, u32 height, bool multisampled);
 TextureWithSampler create_depth_texture(gfx::Size size, u32 samples);
 void create_copy_pipeline();

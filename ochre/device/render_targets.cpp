@@ -46,6 +46,7 @@ struct PresentSourceOverride {
   PresentSource source;
 };
 PresentSourceOverride g_presentSourceOverride;
+std::atomic<gfx::Size> g_frameBufferSize{};
 
 wgpu::Sampler CreateLinearSampler(const char* label) {
   wgpu::SamplerDescriptor descriptor;
@@ -115,7 +116,10 @@ void create_frame_buffers(gfx::Size size) {
   g_frameBufferResolved = create_render_texture(size.width, size.height, false);
   g_depthBuffer = create_depth_texture(size, g_graphicsConfig.msaaSamples);
   g_CopyBindGroup = create_copy_bind_group(present_source());
+  g_frameBufferSize = gfx::Size{g_frameBuffer.size.width, g_frameBuffer.size.height};
 }
+
+gfx::Size frame_buffer_size() { return g_frameBufferSize; }
 
 void create_copy_pipeline() {
   wgpu::BindGroupLayoutEntry entries[2];
