@@ -23,6 +23,10 @@ struct GuestData {
   T Load(u32 offset) const { return Guest::Load<T>(base + offset); }
   template <typename T>
   void Store(u32 offset, T value) const { Guest::Store<T>(base + offset, value); }
+  template <typename Body>
+  void Group(u32 offset, u32 size, Body body) const {
+    Guest::AccessGroup(base + offset, size, body);
+  }
 };
 
 struct HostCodeData {
@@ -39,6 +43,10 @@ struct PlainData {
   T Load(u32 offset) const { return LoadBigEndian<T>(base + offset); }
   template <typename T>
   void Store(u32 offset, T value) const { StoreBigEndian<T>(base + offset, value); }
+  template <typename Body>
+  void Group(u32 offset, u32, Body body) const {
+    body(PlainData{base + offset});
+  }
 };
 
 // ---- The loops. On their own, since a caller that knew the data could fold them away.
@@ -57,14 +65,17 @@ template <typename Data>
   for (u32 i = 0; i < count; ++i) data.template Store<u32>(i * 4, i);
 }
 
+// Several accesses off one register share a test.
 template <typename Data>
 [[gnu::noipa]] void UpdateRecords(Data data) {
   const u32 count = g_wordCount;
   for (u32 i = 0; i < count; i += 4) {
-    const u32 flags = data.template Load<u32>(i * 4);
-    const u16 uses = data.template Load<u16>(i * 4 + 4);
-    data.template Store<u16>(i * 4 + 4, static_cast<u16>(uses + (flags & 1)));
-    data.template Store<u32>(i * 4 + 8, flags ^ uses);
+    data.Group(i * 4, 12, [](auto record) {
+      const u32 flags = record.template Load<u32>(0);
+      const u16 uses = record.template Load<u16>(4);
+      record.template Store<u16>(4, static_cast<u16>(uses + (flags & 1)));
+      record.template Store<u32>(8, flags ^ uses);
+    });
   }
 }
 

@@ -87,8 +87,7 @@ inline void StoreFloat64(u32 address, f64 value) {
 
 // ---- Groups of accesses off one base register: one test for all of them.
 
-// `distance` leads from the group's first byte to its last. True: use the plain forms. False: use
-// MemoryInline::ReadResolvedFallback and WriteResolvedFallback for each element, in guest order.
+// Whether plain accesses will do from the first byte to the one `distance` further on.
 inline bool IsPlainGroup(u32 first, u32 distance) {
   if (first < kRegisterWindow - distance) [[likely]] return true;
   asm("" : "+r"(first));
@@ -97,23 +96,54 @@ inline bool IsPlainGroup(u32 first, u32 distance) {
          !MemoryInline::IsRegisterWindow(last);
 }
 
-// lmw and stmw: `count` registers from or to consecutive words.
-inline void LoadWords(u32 address, u32* registers, u32 count) {
-  const bool plain = IsPlainGroup(address, count * 4 - 1);
-  for (u32 i = 0; i < count; ++i) {
-    registers[i] = plain ? LoadPlain<u32>(address + i * 4)
-                         : MemoryInline::ReadResolvedFallback<u32>(address + i * 4);
+struct PlainGroup {
+  u8* host;
+
+  template <typename T>
+  T Load(u32 displacement) const {
+    return LoadBigEndian<T>(host + displacement);
+  }
+  template <typename T>
+  void Store(u32 displacement, T value) const {
+    StoreBigEndian<T>(host + displacement, value);
+  }
+};
+
+// Each element finds its own way, in guest order.
+struct CheckedGroup {
+  u32 address;
+
+  template <typename T>
+  T Load(u32 displacement) const {
+    return MemoryInline::ReadResolvedFallback<T>(address + displacement);
+  }
+  template <typename T>
+  void Store(u32 displacement, T value) const {
+    MemoryInline::WriteResolvedFallback<T>(address + displacement, value);
+  }
+};
+
+// Runs the body on the `size` bytes from `first`, compiled once for each kind of group:
+//   AccessGroup(r3, 12, [&](auto record) { r4 = record.template Load<u32>(8); });
+template <typename Body>
+inline void AccessGroup(u32 first, u32 size, Body body) {
+  if (IsPlainGroup(first, size - 1)) [[likely]] {
+    body(PlainGroup{Flat(first)});
+  } else {
+    body(CheckedGroup{first});
   }
 }
+
+// lmw and stmw: `count` registers from or to consecutive words.
+inline void LoadWords(u32 address, u32* registers, u32 count) {
+  AccessGroup(address, count * 4, [=](auto words) {
+    for (u32 i = 0; i < count; ++i) registers[i] = words.template Load<u32>(i * 4);
+  });
+}
 inline void StoreWords(u32 address, const u32* registers, u32 count) {
-  const bool plain = IsPlainGroup(address, count * 4 - 1);
-  for (u32 i = 0; i < count; ++i) {
-    if (plain) {
-      StorePlain<u32>(address + i * 4, registers[i]);
-    } else {
-      MemoryInline::WriteResolvedFallback<u32>(address + i * 4, registers[i]);
-    }
-  }
+  AccessGroup(address, count * 4, [=](auto words) {
+    for (u32 i = 0; i < count; ++i) words.template Store<u32>(i * 4, registers[i]);
+  });
 }
 
 }  // namespace Guest

@@ -128,6 +128,11 @@ TEST_F(GuestMemory, MovesRegisterGroupsInOrderOnBothPaths) {
   Guest::LoadWords(0xC0000010, loaded, 4);
   EXPECT_TRUE(std::equal(registers, registers + 4, loaded));
 
+  // Ends beyond the address space, whose last byte has no memory: the first word already throws.
+  testing::internal::CaptureStderr();
+  EXPECT_THROW(Guest::StoreWords(0xFFFFFFF8, registers, 4), Memory::AccessViolation);
+  testing::internal::GetCapturedStderr();
+
   // A group that wraps or touches a register must go element by element.
   struct Case {
     u32 first;
