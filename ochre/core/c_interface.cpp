@@ -7,7 +7,6 @@
 #include "ochre/core/frame_interpolation.h"
 #include "ochre/core/frame_worker.h"
 #include "ochre/device/device.h"
-#include "ochre/input/input.h"
 #include "ochre/overlay/imgui_overlay.h"
 #include "ochre/present/frame_capture.h"
 #include "ochre/present/present_statistics.h"
@@ -21,12 +20,6 @@
 using namespace ochre;
 
 // --- Frames ---------------------------------------------------------------------------------------
-
-const OchreEvent* ochre_update() {
-  static const bool inputReady = (input::initialize(), true);
-  (void)inputReady;
-  return window::poll_events();
-}
 
 bool ochre_begin_frame() { return gfx::begin_frame(); }
 void ochre_end_frame() { gfx::end_frame(); }

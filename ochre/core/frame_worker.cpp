@@ -26,7 +26,8 @@ struct FrameWorker {
   bool stop = false;
   std::atomic<u32> threadId{0};
 };
-FrameWorker g_frameWorker;
+// Never destroyed: the process may end while the thread works.
+FrameWorker& g_frameWorker = *new FrameWorker;
 std::atomic<void (*)()> g_waitCallback{nullptr};
 
 // A frame that cannot be encoded leaves the GPU in an unknown state, and nobody could catch it.

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "ochre/core/config.h"
 #include "ochre/core/frame.h"
@@ -34,6 +35,7 @@ OwnedTexts& Texts() {
 }
 
 bool g_windowStarted = false;
+bool g_inputStarted = false;
 
 const char* Keep(std::string& owned, const char* text) {
   owned = text != nullptr ? text : "";
@@ -136,6 +138,11 @@ OchreInfo ochre_initialize(int, char**, OchreConfig* config) {
   }
 }
 
+const OchreEvent* ochre_update() {
+  if (!std::exchange(g_inputStarted, true)) input::initialize();
+  return window::poll_events();
+}
+
 void ochre_shutdown() {
   if (!std::exchange(g_windowStarted, false)) return;
   gfx::abort_frame();
@@ -146,6 +153,6 @@ void ochre_shutdown() {
   imgui::shutdown();
   gfx::shutdown();
   webgpu::shutdown();
-  input::shutdown();
+  if (std::exchange(g_inputStarted, false)) input::shutdown();
   window::shutdown();
 }

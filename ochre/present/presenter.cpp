@@ -44,7 +44,8 @@ struct Presenter {
   std::atomic<bool> started{false};
   std::atomic<u32> threadId{0};
 };
-Presenter g_presenter;
+// Never destroyed: the process may end while the thread works, or hangs in the window system.
+Presenter& g_presenter = *new Presenter;
 
 u64 Now() { return static_cast<u64>(platform::SteadyNanos()); }
 

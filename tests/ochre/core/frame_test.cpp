@@ -4,8 +4,10 @@
 #include <atomic>
 #include <thread>
 
+#include "ochre/core/frame.h"
 #include "ochre/core/recording.h"
 #include "ochre/core/staging_set.h"
+#include "ochre/texture/texture_factory.h"
 #include "ochre/window/window.h"
 #include "tests/ochre/support/command_bytes.h"
 #include "tests/ochre/support/test_renderer.h"
@@ -103,6 +105,7 @@ TEST(Frame, WaitCallbackMayDrawAndEndFrames) {
       ochre_end_frame();  // ends nothing: the frame is already ending
       EXPECT_TRUE(ochre_begin_frame());
     }
+    if (g_callbacks % 50 == 0) ochre::gfx::abort_frame();
   });
   CommandBytes scene;
   scene.FlatState().FlatRectangle(10, 10, 20, 20, 0, 0xFF0000FF);
@@ -117,6 +120,47 @@ TEST(Frame, WaitCallbackMayDrawAndEndFrames) {
   EXPECT_GT(g_callbacks, 100);
   ochre_set_frame_worker_wait_callback(nullptr);
   EXPECT_EQ(renderer.Render(scene).At(15, 15), (Color{255, 0, 0, 255}));
+}
+
+TEST(Frame, LeavesOutDrawsWhosePipelineIsNotReady) {
+  CommandBytes scene;
+  scene.FlatState().FlatRectangle(0, 0, 640, 528, 0, 0xFF0000FF);
+  {
+    TestRenderer renderer;
+    ochre_set_skip_unready_pipelines(true);
+    Picture picture = renderer.Render(scene);
+    for (int frame = 0; frame < 200 && picture.At(5, 5).r == 0; ++frame) picture = renderer.Render(scene);
+    EXPECT_EQ(picture.At(5, 5), (Color{255, 0, 0, 255})) << "appears once it is compiled";
+  }
+  {
+    // A picture that is copied once and shown for long must be complete.
+    TestRenderer renderer;
+    renderer.BeginFrame();
+    renderer.Decode(scene);
+    const ochre::gfx::TexturePtr copy = ochre::gfx::new_render_texture(640, 528, GX_TF_RGBA8, "copy");
+    ochre::gfx::resolve_pass({.target = copy, .rect = {0, 0, 640, 528}, .persistent = true});
+    renderer.EndFrame();
+    EXPECT_EQ(test::ReadTexture(copy->texture).At(5, 5), (Color{255, 0, 0, 255}));
+  }
+  ochre_set_skip_unready_pipelines(false);
+}
+
+TEST(Frame, OffscreenDrawsStayOutOfTheFrameBuffer) {
+  TestRenderer renderer;
+  CommandBytes scene;
+  scene.FlatState().FlatRectangle(0, 0, 640, 528, 0, 0xFF0000FF);
+  CommandBytes aside;
+  aside.FlatRectangle(0, 0, 640, 528, 0, 0x00FF00FF);
+  renderer.BeginFrame();
+  renderer.Decode(scene);
+  ochre::gfx::begin_offscreen(640, 528);
+  renderer.Decode(aside);
+  const ochre::gfx::TexturePtr copy = ochre::gfx::new_render_texture(640, 528, GX_TF_RGBA8, "copy");
+  ochre::gfx::resolve_pass({.target = copy, .rect = {0, 0, 640, 528}});
+  ochre::gfx::end_offscreen();
+  renderer.EndFrame();
+  EXPECT_EQ(renderer.FrameBuffer().At(5, 5), (Color{255, 0, 0, 255}));
+  EXPECT_EQ(test::ReadTexture(copy->texture).At(5, 5), (Color{0, 255, 0, 255}));
 }
 
 TEST(Frame, CanBeAbandonedAndStartedAgain) {
