@@ -1,9 +1,20 @@
-// What the register models ask of the command decoder.
+// Takes the game's graphics commands, byte by byte or in bursts, and keeps them while the command
+// processor stands at a breakpoint. The stores themselves are declared in graphics_hooks.h.
+//
+// Threads: the decoding one, unless a line says otherwise.
 #pragma once
 
-// No packet is partly received and no draw is open.
+#include "platform/types.h"
+
+// Decodes 32 bytes.
+void GX_HLE_KelvaneConsumeGatherBurst(const u8* burst);
+
+// No packet is partly received and no draw is open. Any thread.
 bool GX_HLE_KelvaneFifoAtBoundary();
-// The reader may go on after a breakpoint: decodes what has waited.
+// A draw is open whose vertices are still arriving.
+bool GX_HLE_KelvaneInsideDraw();
+
+// The reader may go on after a breakpoint: decodes what has waited. Main thread.
 void GX_HLE_KelvaneResumeFifo();
 // Drops everything that is buffered or waits. Call with GxGpuThread::Sync held.
 void GX_HLE_KelvaneResetFifo();

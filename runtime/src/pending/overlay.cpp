@@ -6,6 +6,10 @@
 
 void settings_overlay::InitializeRuntimeSettings() {}
 void settings_overlay::ImGuiInit(const OchreWindowSize*) {}
+void settings_overlay::Draw() {}
+void settings_overlay::AdvancePresentedFrame() {}
+void settings_overlay::HandleEvents(const OchreEvent*) {}
+void settings_overlay::ReleaseControllers() {}
 void UpdateCheck::Start() {}
 void DiscordPresence::Initialize(const std::string&, const std::string&) {}
 void DiscordPresence::Shutdown() {}

@@ -1,6 +1,6 @@
-// Turns the game's finished frame buffers into frames of the renderer.
+// Turns the game's finished frame buffers into frames of the renderer, and serves the window.
 //
-// Threads: main thread, except the two announcements of copies.
+// Threads: main thread, except where a section says otherwise.
 #pragma once
 
 #include <atomic>
@@ -31,13 +31,13 @@ extern std::atomic<bool> g_ochreFrameActive;
 extern std::atomic<bool> g_ochreFrameHadWork;
 // Before anything is drawn or copied: opens a frame when none is open.
 void EnsureOchreFrameActive();
+// Opens a renderer frame; after the time-out the caller goes on without one.
+void BeginNextOchreFrameWithRetry(u32 timeoutMilliseconds);
 
 // ---- For everybody else
 
-// Ends the renderer frame and opens the next one.
-void VI_HLE_PresentFrame(bool markPresented, bool paced);
-// Opens a renderer frame; after the time-out the caller goes on without one.
-void BeginNextOchreFrameWithRetry(u32 timeoutMilliseconds);
+// Ends the renderer frame and opens the next one. Nothing while it is under way already.
+void VI_HLE_PresentFrame();
 // Takes a list of window events that ends with an empty one. Null does nothing.
 void ProcessOchreEvents(const OchreEvent* events);
 // Saves the window's place and ends the process with code 0.

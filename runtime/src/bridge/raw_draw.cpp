@@ -1,0 +1,86 @@
+#include "bridge/raw_draw.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "bridge/bp_effects.h"
+#include "bridge/draw_preparation.h"
+#include "bridge/fifo_traces.h"
+#include "bridge/hle_gx_state.h"
+#include "bridge/vertex_layout.h"
+#include "diagnostics/performance_counters.h"
+#include "ochre/stream/decoder.h"
+#include "os/verbose_trace.h"
+#include "video/frame_presentation.h"
+
+namespace {
+
+constexpr u32 kHeader = 3;
+
+// 0: not a raw draw.
+u32 DirectVertexBytes(GXVtxFmt format) {
+  u32 size = 0;
+  for (u32 attribute = 0; attribute < GX_VA_MAX_ATTR; ++attribute) {
+    const u32 type = g_hleGxState.vtxDesc[attribute];
+    if (type == GX_NONE) continue;
+    if (type != GX_DIRECT) return 0;
+    size += GxVertexLayout::ElementBytes(attribute, g_hleGxState.vtxAttrFmt[format][attribute]);
+  }
+  return size;
+}
+
+// All vertices in one place cover nothing. The game draws such things to wait for the hardware.
+bool IsDegenerate(GXPrimitive primitive, const u8* vertices, u32 bytes, u16 count) {
+  if (primitive > GX_TRIANGLEFAN || count < 3) return false;
+  const u32 size = bytes / count;
+  return size != 0 && bytes % count == 0 && std::memcmp(vertices, vertices + size, bytes - size) == 0;
+}
+
+}  // namespace
+
+bool TryGetRawDirectFifoVertexSize(GXVtxFmt format, u32& size) {
+  // A draw asks again whenever more of its bytes arrive.
+  struct Known {
+    u32 generation = ~0u;
+    u32 size = 0;
+  };
+  static Known known[GX_MAX_VTXFMT];
+  Known& entry = known[format];
+  if (entry.generation != g_hleGxState.vtxStateGeneration) {
+    entry = {g_hleGxState.vtxStateGeneration, DirectVertexBytes(format)};
+  }
+  size = entry.size;
+  return size != 0;
+}
+
+bool TrySubmitRawDirectFifoDraw(const u8* packet, u32 packetBytes, GXPrimitive primitive,
+                                GXVtxFmt format, u16 vertexCount) {
+  if (packet == nullptr || packetBytes <= kHeader || vertexCount == 0) return false;
+  FifoTraces::NoteRawDraw(packet, packetBytes, vertexCount);
+  GxStream::PrepareDraw(format);
+
+  const u8* vertices = packet + kHeader;
+  const u32 bytes = packetBytes - kHeader;
+  if (IsDegenerate(primitive, vertices, bytes, vertexCount)) {
+    static TraceBudget trace(16);
+    if (trace.Take()) {
+      std::fprintf(stderr,
+                   "[gx] [kelvane-raw-degenerate-draw] vertices=%u bytes=%u identical_direct_records=1\n",
+                   vertexCount, packetBytes);
+    }
+    return true;
+  }
+  GX_HLE_KelvaneBindDrawPalettes(format);
+  FifoTraces::DumpFontDraw(packet, packetBytes, vertexCount);
+  {
+    const KelvanePerformance::Measurement measurement(KelvanePerformance::raw_draw);
+    if (!ochre::gx::fifo::submit_raw_draw(primitive, format, vertices, vertexCount, bytes)) return false;
+  }
+  g_ochreFrameHadWork = true;
+  static TraceBudget trace(8);
+  if (trace.Take()) {
+    std::fprintf(stderr, "[gx] [raw-fifo-draw-submitted] bytes=%u vertices=%u\n", packetBytes,
+                 vertexCount);
+  }
+  return true;
+}

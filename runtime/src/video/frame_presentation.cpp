@@ -1,0 +1,206 @@
+#include "video/frame_presentation.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "bridge/guest_pointer.h"
+#include "bridge/gx_gpu_thread.h"
+#include "diagnostics/fatal_report.h"
+#include "config/window_placement.h"
+#include "gx/gx_copy.h"
+#include "input/input_latency.h"
+#include "input/keyboard_mouse.h"
+#include "ochre.h"
+#include "os/verbose_trace.h"
+#include "overlay/settings_overlay.h"
+#include "platform/precise_sleep.h"
+#include "registers/system_registers.h"
+#include "video/vi_state.h"
+
+std::atomic<bool> g_ochreFrameActive{false};
+std::atomic<bool> g_ochreFrameHadWork{false};
+
+namespace {
+
+constexpr s64 kMillisecond = 1'000'000;
+
+std::atomic<bool> s_presentSequenceActive{false};
+
+// The newest copy, for presentation right after it. The address is written first.
+std::atomic<u32> g_kelvaneEarlyPresentFb{0};
+std::atomic<bool> g_kelvaneEarlyPresentPending{false};
+
+bool KelvanePresentOnCopyEnabled() {
+  static const bool enabled = [] {
+    const char* value = std::getenv("OXBARROW_KELVANE_PRESENT_ON_COPY");
+    return value && std::string_view(value) == "1";
+  }();
+  return enabled;
+}
+
+bool OpenFrame() {
+  if (!ochre_begin_frame()) return false;
+  g_ochreFrameActive = true;
+  return true;
+}
+
+// Makes the newest copy into this buffer the picture of the open frame.
+bool SelectFrameBuffer(u32 frameBuffer) {
+  if (!g_ochreFrameActive || !GXSelectTrackedDisplayCopy(GuestToHostPtr(frameBuffer, 1))) return false;
+  const std::lock_guard lock(g_viMutex);
+  g_vi.selectedXfb = frameBuffer;
+  g_vi.selectedXfbGeneration = g_vi.xfbReady.Generation(frameBuffer);
+  return true;
+}
+
+void ShowSelected() {
+  settings_overlay::Draw();
+  KelvaneInputLatency::NoteHandoff();
+  VI_HLE_PresentFrame();
+}
+
+void ForgetPresentedCopy() {
+  const std::lock_guard lock(g_viMutex);
+  g_vi.xfbReady.Presented(g_vi.selectedXfb, g_vi.selectedXfbGeneration);
+  g_vi.xfbReadyPending = false;
+  g_vi.readyXfb = 0;
+}
+
+void StartNextFrame() {
+  settings_overlay::AdvancePresentedFrame();
+  g_ochreFrameActive = false;
+  g_ochreFrameHadWork = false;
+  ForgetPresentedCopy();
+  ProcessOchreEvents(ochre_update());
+  OpenFrame();
+}
+
+void NotePlacement(const OchreEvent& event) {
+  using namespace WindowPlacementPersistence;
+  if (ochre_get_display_mode() != OCHRE_DISPLAY_WINDOWED) return;
+  if (event.type == OCHRE_WINDOW_MOVED) {
+    x = event.windowPos.x;
+    y = event.windowPos.y;
+    positionDirty = true;
+  } else {
+    if (event.windowSize.width == 0 || event.windowSize.height == 0) return;
+    width = static_cast<s32>(event.windowSize.width);
+    height = static_cast<s32>(event.windowSize.height);
+    sizeDirty = true;
+  }
+  changedAt = std::chrono::steady_clock::now();
+}
+
+}  // namespace
+
+void PrepareFrameAtRetrace() {
+  const GxGpuThread::Lock lock;
+  ProcessOchreEvents(ochre_update());
+  if (!g_ochreFrameActive) OpenFrame();
+}
+
+void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
+  const GxGpuThread::Lock lock;
+  if (frameBuffer != 0 && ready && !blank && SelectFrameBuffer(frameBuffer)) {
+    static TraceBudget trace(24);
+    if (trace.Take()) {
+      const std::lock_guard viLock(g_viMutex);
+      std::fprintf(stderr, "[gx] [kelvane-vi-xfb-selected] framebuffer=0x%x retrace=%u\n", frameBuffer,
+                   g_vi.retraceCount);
+    }
+    ShowSelected();
+  } else if (!blank && g_ochreFrameHadWork) {
+    ProcessOchreEvents(ochre_update());
+  }
+}
+
+void PresentNotedCopy() {
+  if (!g_kelvaneEarlyPresentPending.load(std::memory_order_acquire) || s_presentSequenceActive) return;
+  g_kelvaneEarlyPresentPending = false;
+  const u32 frameBuffer = g_kelvaneEarlyPresentFb;
+  if (frameBuffer == 0 || !KelvaneVideoShowsPicture()) return;
+  const GxGpuThread::Lock lock;
+  {
+    const std::lock_guard viLock(g_viMutex);
+    if (g_vi.xfbReady.Generation(frameBuffer) == 0) return;
+  }
+  if (SelectFrameBuffer(frameBuffer)) ShowSelected();
+}
+
+bool PresentSequenceActive() { return s_presentSequenceActive; }
+
+void VI_HLE_SetXfbReady(u32 frameBuffer) {
+  const std::lock_guard lock(g_viMutex);
+  g_vi.xfbReadyPending = true;
+  g_vi.readyXfb = frameBuffer;
+  if (frameBuffer != 0) g_vi.xfbReady.Announce(frameBuffer, ++g_vi.readyGeneration);
+  if (g_vi.nextFrameBuffer == 0 && g_vi.currentFrameBuffer == 0) g_vi.currentFrameBuffer = frameBuffer;
+  g_vi.nextFrameBuffer = frameBuffer;
+}
+
+void VI_HLE_NoteKelvaneXfbCopied(u32 frameBuffer) {
+  if (!KelvanePresentOnCopyEnabled()) return;
+  g_kelvaneEarlyPresentFb = frameBuffer;
+  g_kelvaneEarlyPresentPending.store(true, std::memory_order_release);
+}
+
+void VI_HLE_PresentFrame() {
+  if (s_presentSequenceActive.exchange(true)) return;
+  struct Guard {
+    ~Guard() { s_presentSequenceActive = false; }
+  } const guard;
+  ochre_set_present_schedule(0, 0);  // the retrace clock gives the pace
+  const GxGpuThread::Lock lock;
+  ochre_end_frame();
+  StartNextFrame();
+}
+
+void EnsureOchreFrameActive() {
+  if (g_ochreFrameActive) return;
+  ochre_stream_sync();
+  BeginNextOchreFrameWithRetry(100);
+}
+
+void BeginNextOchreFrameWithRetry(u32 timeoutMilliseconds) {
+  const s64 deadline = platform::SteadyNanos() + timeoutMilliseconds * kMillisecond;
+  u32 attempts = 0;
+  for (s64 now = 0; now < deadline; now = platform::SteadyNanos()) {
+    // The consumer has no business with the window.
+    if (!GxGpuThread::OnGpuThread()) ProcessOchreEvents(ochre_update());
+    if (OpenFrame()) return;
+    ++attempts;
+    platform::SleepUntil(platform::SteadyNanos() + kMillisecond);
+  }
+  static std::atomic<u32> s_beginExpiredLogCount{0};
+  const u32 expired = s_beginExpiredLogCount++;
+  if (expired < 256 || (expired & 0xFF) == 0) {
+    std::fprintf(stderr,
+                 "[gx] BeginOchreFrame retry EXPIRED after %u attempts; frame remains inactive (n=%u)\n",
+                 attempts, expired + 1);
+  }
+}
+
+void ProcessOchreEvents(const OchreEvent* events) {
+  if (events == nullptr) return;
+  KelvaneMouseLook::ServiceHost();
+  for (const OchreEvent* event = events; event->type != OCHRE_NONE; ++event) {
+    switch (event->type) {
+      case OCHRE_EXIT: ExitForOchreWindowClose();
+      case OCHRE_SDL_EVENT: KelvaneKeyboardMouseHandleEvent(event->sdl); break;
+      case OCHRE_WINDOW_MOVED:
+      case OCHRE_WINDOW_RESIZED: NotePlacement(*event); break;
+      default: break;
+    }
+  }
+  WindowPlacementPersistence::Flush(false);
+  settings_overlay::HandleEvents(events);
+}
+
+void ExitForOchreWindowClose() {
+  settings_overlay::ReleaseControllers();
+  WindowPlacementPersistence::Flush(true);
+  // Not through exit: its destructors would run under threads that still draw and play.
+  RuntimeCrash::EndProcessNow(0);
+}
