@@ -2,8 +2,8 @@
 // machine does disturbs both alike. A round is one call of each; the shortest rounds count, since
 // disturbance only ever adds time.
 //
-//   void LoadBeside(benchmark::State& state) { MeasureSideBySide(state, ours, yardstick, 4096); }
-//   BENCHMARK(LoadBeside)->UseManualTime();
+//   void Load(benchmark::State& state) { MeasureSideBySide(state, ours, yardstick, 4096); }
+//   BENCHMARK(Load)->UseManualTime();
 //
 // Prints ours_ns and yardstick_ns for one of the `operations` of a call, and times = ours/yardstick.
 #pragma once

@@ -29,7 +29,8 @@ int ProtectionBits(PageAccess access) {
 
 }  // namespace
 
-SharedStore::SharedStore(u64 size) : size_(size), file_(memfd_create("guest-memory", MFD_CLOEXEC)) {
+SharedStore::SharedStore(u64 size)
+    : size_(size), file_(memfd_create("guest-memory", MFD_CLOEXEC)) {
   if (file_ < 0) ThrowLastError("memfd_create");
   void* view = MAP_FAILED;
   void* const place = mmap(nullptr, size + kGap, PROT_NONE,
@@ -53,7 +54,8 @@ SharedStore::~SharedStore() {
 }
 
 void SharedStore::Clear() {
-  if (fallocate(file_, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size_)) != 0) {
+  constexpr int kMakeHole = FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE;
+  if (fallocate(file_, kMakeHole, 0, static_cast<off_t>(size_)) != 0) {
     ThrowLastError("fallocate");
   }
 }

@@ -6,6 +6,7 @@
 
 #include "console_memory.h"
 #include "guest_access.h"
+#include "quantized_access.h"
 
 namespace {
 
@@ -147,6 +148,16 @@ TEST_F(GuestMemory, MovesRegisterGroupsInOrderOnBothPaths) {
   for (const Case& c : kCases) {
     EXPECT_EQ(Guest::IsPlainGroup(c.first, c.distance), c.plain) << std::hex << c.first;
   }
+}
+
+TEST_F(GuestMemory, SendsAccessesInTheRegisterWindowToTheRegisters) {
+  constexpr u32 kSamplingControl = 0xCD006430;  // keeps what is written
+  Guest::Store<u32>(kSamplingControl, 0x1234);
+  EXPECT_EQ(Guest::Load<u32>(kSamplingControl), 0x1234u);
+  EXPECT_EQ(Memory::Read32(kSamplingControl), 0x1234u);
+  EXPECT_THROW(Guest::StoreFloat64(kSamplingControl, 1), Memory::AccessViolation);
+  EXPECT_THROW((Guest::PsqStore<0, 0>(0, kSamplingControl - 4, 0)), Memory::AccessViolation);
+  EXPECT_EQ(Guest::Load<u32>(kSamplingControl), 0x1234u);
 }
 
 TEST_F(GuestMemory, LosesEveryLookupAtAConsoleReset) {
