@@ -19,10 +19,12 @@ test::CommandBytes Scene() {
   test::CommandBytes commands;
   commands.FlatState().Bp(0x40, 1 | GX_LEQUAL << 1 | 1 << 4);
   for (int i = 0; i < kDraws; ++i) {
-    commands.XfFloats(0, {1, 0, 0, static_cast<f32>(i * 37 % 640), 0, 1, 0, static_cast<f32>(i * 53 % 528), 0, 0, 1, 0});
+    commands.XfFloats(0, {1, 0, 0, static_cast<f32>(i * 37 % 640), 0, 1, 0,
+                          static_cast<f32>(i * 53 % 528), 0, 0, 1, 0});
     commands.Draw(GX_TRIANGLESTRIP, GX_VTXFMT0, 24);
     for (int v = 0; v < 24; ++v) {
-      commands.FlatVertex(static_cast<f32>(v / 2), static_cast<f32>(v % 2 * 8), 0.5f, 0x80808080u + static_cast<u32>(i * v));
+      commands.FlatVertex(static_cast<f32>(v / 2), static_cast<f32>(v % 2 * 8), 0.5f,
+                          0x80808080u + static_cast<u32>(i * v));
     }
   }
   return commands;

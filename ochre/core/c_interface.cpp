@@ -19,7 +19,7 @@
 
 using namespace ochre;
 
-// --- Frames ---------------------------------------------------------------------------------------
+// ---- Frames ----
 
 bool ochre_begin_frame() { return gfx::begin_frame(); }
 void ochre_end_frame() { gfx::end_frame(); }
@@ -28,13 +28,15 @@ void ochre_wait_for_frame_worker() {
   if (!imgui::frame_open()) imgui::new_frame(window::get_window_size());
 }
 
-void ochre_set_frame_worker_wait_callback(void (*callback)()) { gfx::set_frame_wait_callback(callback); }
+void ochre_set_frame_worker_wait_callback(void (*callback)()) {
+  gfx::set_frame_wait_callback(callback);
+}
 void ochre_set_thread_event_pump(bool pumps) { gfx::set_thread_event_pump(pumps); }
 void ochre_set_efb_persistence(bool persistent) { gfx::set_efb_persistence(persistent); }
 void ochre_set_present_schedule(u64 base, u64 interval) { present::set_schedule(base, interval); }
 void ochre_report_producer_paced(bool) {}  // only frame interpolation adapts to it
 
-// --- Command stream -----------------------------------------------------------------------------------
+// ---- Command stream ----
 
 void ochre_set_async_decoder(bool enabled) { gx::fifo::set_async_enabled(enabled); }
 bool ochre_async_decoder_enabled() { return gx::fifo::async_enabled(); }
@@ -66,10 +68,12 @@ void ochre_set_guest_write_hooks(u64 (*generation)(const void*, u64), void (*not
   g_guestWriteNotifyHook = notify;
 }
 
-// --- Window and picture ---------------------------------------------------------------------------------
+// ---- Window and picture ----
 
 u32 ochre_get_display_mode() { return window::get_display_mode(); }
-void ochre_set_display_mode(u32 mode) { window::set_display_mode(static_cast<OchreDisplayMode>(mode)); }
+void ochre_set_display_mode(u32 mode) {
+  window::set_display_mode(static_cast<OchreDisplayMode>(mode));
+}
 
 void ochre_get_present_viewport_fraction(f32* x, f32* y, f32* width, f32* height) {
   f32 rect[4];
@@ -89,7 +93,7 @@ void ochre_get_frame_interpolation_diagnostics(OchreFrameInterpolationDiagnostic
   diagnostics->targetFps = gx::frame_interpolation_fps();
 }
 
-// --- Options -----------------------------------------------------------------------------------------------
+// ---- Options ----
 
 void ochre_set_disable_copy_filter(bool disabled) { g_config.disableCopyFilter = disabled; }
 
@@ -106,9 +110,11 @@ void ochre_set_texture_upscale(u32 factor, u32 maxSource, f32 sharpen) {
   g_config.textureUpscaleSharpen = sharpen;
 }
 
-OchreTextureUpscaleStats ochre_get_texture_upscale_stats() { return {}; }  // nothing is upscaled yet
+OchreTextureUpscaleStats ochre_get_texture_upscale_stats() {
+  return {};
+}  // nothing is upscaled yet
 
-// --- Statistics and diagnostics --------------------------------------------------------------------------------
+// ---- Statistics and diagnostics ----
 
 u32 ochre_get_backend() {
   switch (webgpu::g_backendType) {
@@ -148,7 +154,11 @@ u32 ochre_get_render_thread_ids(u32* ids, u32 capacity) {
   return count;
 }
 
-void ochre_request_frame_capture(u32 frame, const char* path) { present::request_frame_capture(frame, path); }
+void ochre_request_frame_capture(u32 frame, const char* path) {
+  present::request_frame_capture(frame, path);
+}
 
-void* ochre_imgui_add_texture(u32 width, u32 height, const u8* pixels) { return imgui::add_texture(width, height, pixels); }
+void* ochre_imgui_add_texture(u32 width, u32 height, const u8* pixels) {
+  return imgui::add_texture(width, height, pixels);
+}
 void ochre_pop_debug_group() {}

@@ -54,7 +54,8 @@ wgpu::RenderPipeline CreatePipeline() {
 
 }  // namespace
 
-wgpu::TextureView encode_depth_resolve(const wgpu::CommandEncoder& encoder, const PassTarget& target) {
+wgpu::TextureView encode_depth_resolve(const wgpu::CommandEncoder& encoder,
+                                       const PassTarget& target) {
   if (!g_resolve.pipeline) g_resolve.pipeline = CreatePipeline();
   if (Size{g_resolve.target.size.width, g_resolve.target.size.height} != target.size) {
     g_resolve.target = webgpu::create_depth_texture(target.size, 1);

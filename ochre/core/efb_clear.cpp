@@ -63,7 +63,8 @@ wgpu::RenderPipeline create_pipeline(const PipelineConfig& config) {
   target.blend = &blend;
   target.writeMask = wgpu::ColorWriteMask::None;
   if (config.colorUpdate) {
-    target.writeMask = wgpu::ColorWriteMask::Red | wgpu::ColorWriteMask::Green | wgpu::ColorWriteMask::Blue;
+    target.writeMask =
+        wgpu::ColorWriteMask::Red | wgpu::ColorWriteMask::Green | wgpu::ColorWriteMask::Blue;
   }
   if (config.alphaUpdate) target.writeMask = target.writeMask | wgpu::ColorWriteMask::Alpha;
   wgpu::FragmentState fragment;
@@ -77,8 +78,8 @@ wgpu::RenderPipeline create_pipeline(const PipelineConfig& config) {
   depth.depthWriteEnabled = config.depthUpdate;
   depth.depthCompare = wgpu::CompareFunction::Always;
 
-  const std::string label = fmt::format("EFB Clear Pipeline (color {}, alpha {}, depth {})", config.colorUpdate,
-                                        config.alphaUpdate, config.depthUpdate);
+  const std::string label = fmt::format("EFB Clear Pipeline (color {}, alpha {}, depth {})",
+                                        config.colorUpdate, config.alphaUpdate, config.depthUpdate);
   wgpu::RenderPipelineDescriptor descriptor;
   descriptor.label = label.c_str();
   descriptor.layout = device.CreatePipelineLayout(&layout);
@@ -104,7 +105,8 @@ void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, Size targ
     y0 = std::clamp<s64>(rect.y, 0, target.height);
     if (x1 <= x0 || y1 <= y0) return;
   }
-  pass.SetScissorRect(static_cast<u32>(x0), static_cast<u32>(y0), static_cast<u32>(x1 - x0), static_cast<u32>(y1 - y0));
+  pass.SetScissorRect(static_cast<u32>(x0), static_cast<u32>(y0), static_cast<u32>(x1 - x0),
+                      static_cast<u32>(y1 - y0));
   pass.Draw(3);
 }
 

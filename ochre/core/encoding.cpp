@@ -26,7 +26,8 @@ void EncodeViewport(const webgpu::Viewport& viewport, const wgpu::RenderPassEnco
     height = -height;
   }
   const f32 largest = static_cast<f32>(webgpu::g_graphicsConfig.maxTextureSize);
-  if (width > largest || height > largest || std::abs(left) > largest || std::abs(top) > largest) return;
+  if (width > largest || height > largest || std::abs(left) > largest || std::abs(top) > largest)
+    return;
   // The depth buffer is reversed: what is near is 1.
   const f32 nearest = std::clamp(1 - std::max(znear, zfar), 0.0f, 1.0f);
   const f32 farthest = std::clamp(1 - std::min(znear, zfar), 0.0f, 1.0f);
@@ -38,7 +39,8 @@ void EncodeScissor(const ClipRect& rect, const wgpu::RenderPassEncoder& pass, Si
   const s64 y0 = std::clamp<s64>(rect.y, 0, size.height);
   const s64 x1 = std::clamp<s64>(s64{rect.x} + rect.width, x0, size.width);
   const s64 y1 = std::clamp<s64>(s64{rect.y} + rect.height, y0, size.height);
-  pass.SetScissorRect(static_cast<u32>(x0), static_cast<u32>(y0), static_cast<u32>(x1 - x0), static_cast<u32>(y1 - y0));
+  pass.SetScissorRect(static_cast<u32>(x0), static_cast<u32>(y0), static_cast<u32>(x1 - x0),
+                      static_cast<u32>(y1 - y0));
 }
 
 struct CommandEncoding {
@@ -54,7 +56,9 @@ struct CommandEncoding {
   }
 };
 
-bool IsDepthCopy(const RenderPass& pass) { return pass.copy && tex_copy_conv::is_depth_format(pass.copy->format); }
+bool IsDepthCopy(const RenderPass& pass) {
+  return pass.copy && tex_copy_conv::is_depth_format(pass.copy->format);
+}
 
 void EncodeDraws(const wgpu::CommandEncoder& encoder, const RenderPass& recorded, bool resolve) {
   const PassTarget& target = recorded.target;
@@ -83,14 +87,16 @@ void EncodeDraws(const wgpu::CommandEncoder& encoder, const RenderPass& recorded
   pass.End();
 }
 
-void EncodeCopy(const wgpu::CommandEncoder& encoder, const PassTarget& source, const ClosingCopy& copy) {
+void EncodeCopy(const wgpu::CommandEncoder& encoder, const PassTarget& source,
+                const ClosingCopy& copy) {
   if (copy.kind == ClosingCopy::Kind::kDirect) {
     wgpu::TexelCopyTextureInfo from;
     from.texture = source.resolvedTexture;
     from.origin = {static_cast<u32>(copy.rect.x), static_cast<u32>(copy.rect.y), 0};
     wgpu::TexelCopyTextureInfo to;
     to.texture = copy.target->texture;
-    const wgpu::Extent3D size{static_cast<u32>(copy.rect.width), static_cast<u32>(copy.rect.height), 1};
+    const wgpu::Extent3D size{static_cast<u32>(copy.rect.width), static_cast<u32>(copy.rect.height),
+                              1};
     encoder.CopyTextureToTexture(&from, &to, &size);
     return;
   }
@@ -101,8 +107,8 @@ void EncodeCopy(const wgpu::CommandEncoder& encoder, const PassTarget& source, c
   request.linear = copy.linear;
   request.opaque = copy.opaque;
   request.source = !tex_copy_conv::is_depth_format(copy.format) ? source.resolvedView
-                   : source.samples > 1                         ? encode_depth_resolve(encoder, source)
-                                                                : source.depthView;
+                   : source.samples > 1 ? encode_depth_resolve(encoder, source)
+                                        : source.depthView;
   if (copy.kind == ClosingCopy::Kind::kConvert) {
     tex_copy_conv::run(encoder, request);
   } else {
@@ -114,7 +120,8 @@ void EncodeCopy(const wgpu::CommandEncoder& encoder, const PassTarget& source, c
 bool HasWork(const RenderPass& pass) {
   if (pass.clear || pass.copy || !pass.preparations.empty()) return true;
   return std::any_of(pass.commands.begin(), pass.commands.end(), [](const Command& command) {
-    return std::holds_alternative<gx::DrawData>(command) || std::holds_alternative<clear::DrawData>(command);
+    return std::holds_alternative<gx::DrawData>(command) ||
+           std::holds_alternative<clear::DrawData>(command);
   });
 }
 

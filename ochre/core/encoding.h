@@ -16,7 +16,8 @@ void begin_pipeline_waits();
 void encode_passes(const wgpu::CommandEncoder& encoder, std::vector<RenderPass>& passes);
 
 // A single-sample copy of sample 0, which the copy passes can read.
-wgpu::TextureView encode_depth_resolve(const wgpu::CommandEncoder& encoder, const PassTarget& target);
+wgpu::TextureView encode_depth_resolve(const wgpu::CommandEncoder& encoder,
+                                       const PassTarget& target);
 void destroy_depth_resolve();
 
 }  // namespace ochre::gfx

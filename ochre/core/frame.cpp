@@ -48,10 +48,12 @@ thread_local bool t_ending = false;
 
 // The upload ranges of the batch that is gone. 9-20: positions to texture coordinates.
 void ForgetStagedArrays() {
-  for (u32 attribute = GX_VA_POS; attribute <= GX_VA_TEX7; ++attribute) gx::g_gxState.arrays[attribute].staged = {};
+  for (u32 attribute = GX_VA_POS; attribute <= GX_VA_TEX7; ++attribute)
+    gx::g_gxState.arrays[attribute].staged = {};
 }
 
-void UploadAndEncode(const StagingSet& staging, const wgpu::CommandEncoder& encoder, std::vector<RenderPass>& passes) {
+void UploadAndEncode(const StagingSet& staging, const wgpu::CommandEncoder& encoder,
+                     std::vector<RenderPass>& passes) {
   staging.Upload();
   begin_pipeline_waits();
   encode_passes(encoder, passes);
@@ -238,7 +240,8 @@ void ensure_staging_space(const StagingRequest& request) {
   };
   if (fits()) return;
   if (RendererMutex::DepthOfThisThread() == 0) split_staging_batch();
-  if (!fits()) throw StagingCapacityError("GPU operation still exceeds staging capacity after submission");
+  if (!fits())
+    throw StagingCapacityError("GPU operation still exceeds staging capacity after submission");
 }
 
 void abort_frame() {

@@ -18,7 +18,7 @@ namespace ochre::gfx {
 
 struct PassTarget {
   wgpu::TextureView colorView;
-  wgpu::Texture resolvedTexture;   // one sample; the colour texture itself without MSAA
+  wgpu::Texture resolvedTexture;  // one sample; the colour texture itself without MSAA
   wgpu::TextureView resolvedView;
   wgpu::TextureView depthView;
   wgpu::Texture depthTexture;
@@ -50,10 +50,11 @@ struct RenderPass {
   std::optional<ClosingCopy> copy;
 };
 
-// --- The open frame: the GPU mutex --------------------------------------------------------------------
+// ---- The open frame: the GPU mutex ----
 
-void open_frame_pass(bool clear, const webgpu::Viewport& viewport, const ClipRect& scissor);  // on the EFB
-void reopen_pass();                // continues the last pass's target after its batch was submitted
+void open_frame_pass(bool clear, const webgpu::Viewport& viewport,
+                     const ClipRect& scissor);  // on the EFB
+void reopen_pass();  // continues the last pass's target after its batch was submitted
 std::vector<RenderPass> take_passes();
 bool pass_open();
 void leave_offscreen();  // the open frame was dropped

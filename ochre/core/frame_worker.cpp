@@ -91,7 +91,8 @@ void set_frame_wait_callback(void (*callback)()) { g_waitCallback = callback; }
 
 void wait_worker_idle(bool runCallback) {
   std::unique_lock lock(g_frameWorker.mutex);
-  while (!g_frameWorker.changed.wait_for(lock, std::chrono::milliseconds(1), [] { return !g_frameWorker.busy; })) {
+  while (!g_frameWorker.changed.wait_for(lock, std::chrono::milliseconds(1),
+                                         [] { return !g_frameWorker.busy; })) {
     void (*callback)() = g_waitCallback;
     if (!runCallback || callback == nullptr) continue;
     lock.unlock();

@@ -57,14 +57,16 @@ u64 KeyOf(const wgpu::SamplerDescriptor& descriptor) {
   const f32 lod[] = {descriptor.lodMinClamp, descriptor.lodMaxClamp};
   u64 lodBits;
   std::memcpy(&lodBits, lod, sizeof(lodBits));
-  const u64 words[] = {static_cast<u64>(descriptor.addressModeU) | static_cast<u64>(descriptor.addressModeV) << 32,
-                       static_cast<u64>(descriptor.addressModeW) | static_cast<u64>(descriptor.magFilter) << 32,
-                       static_cast<u64>(descriptor.minFilter) | static_cast<u64>(descriptor.mipmapFilter) << 32,
-                       static_cast<u64>(descriptor.compare) | u64{descriptor.maxAnisotropy} << 32, lodBits};
+  const u64 words[] = {
+      static_cast<u64>(descriptor.addressModeU) | static_cast<u64>(descriptor.addressModeV) << 32,
+      static_cast<u64>(descriptor.addressModeW) | static_cast<u64>(descriptor.magFilter) << 32,
+      static_cast<u64>(descriptor.minFilter) | static_cast<u64>(descriptor.mipmapFilter) << 32,
+      static_cast<u64>(descriptor.compare) | u64{descriptor.maxAnisotropy} << 32, lodBits};
   return XXH3_64bits(words, sizeof(words));
 }
 
-wgpu::BindGroupLayout CreateLayout(const char* label, std::initializer_list<wgpu::BindGroupLayoutEntry> entries) {
+wgpu::BindGroupLayout CreateLayout(const char* label,
+                                   std::initializer_list<wgpu::BindGroupLayoutEntry> entries) {
   wgpu::BindGroupLayoutDescriptor descriptor;
   descriptor.label = label;
   descriptor.entryCount = entries.size();
@@ -80,7 +82,8 @@ wgpu::BindGroupLayoutEntry StorageEntry(u32 binding) {
   return entry;
 }
 
-wgpu::BindGroupEntry BufferEntry(u32 binding, const wgpu::Buffer& buffer, u64 size = wgpu::kWholeSize) {
+wgpu::BindGroupEntry BufferEntry(u32 binding, const wgpu::Buffer& buffer,
+                                 u64 size = wgpu::kWholeSize) {
   wgpu::BindGroupEntry entry;
   entry.binding = binding;
   entry.buffer = buffer;
@@ -109,10 +112,12 @@ void create_shared_objects() {
   uniform.buffer.type = wgpu::BufferBindingType::Uniform;
   uniform.buffer.hasDynamicOffset = true;
   uniform.buffer.minBindingSize = 0;
-  g_staticBindGroupLayout = CreateLayout("Static Bind Group Layout", {StorageEntry(0), StorageEntry(1)});
+  g_staticBindGroupLayout =
+      CreateLayout("Static Bind Group Layout", {StorageEntry(0), StorageEntry(1)});
   g_uniformBindGroupLayout = CreateLayout("Uniform Bind Group Layout", {uniform});
-  g_staticBindGroup = CreateGroup("Static Bind Group", g_staticBindGroupLayout,
-                                  {BufferEntry(0, g_vertexBuffer), BufferEntry(1, g_storageBuffer)});
+  g_staticBindGroup =
+      CreateGroup("Static Bind Group", g_staticBindGroupLayout,
+                  {BufferEntry(0, g_vertexBuffer), BufferEntry(1, g_storageBuffer)});
   g_uniformBindGroup = CreateGroup("Uniform Bind Group", g_uniformBindGroupLayout,
                                    {BufferEntry(0, g_uniformBuffer, gx::kMaxUniformSize)});
 }
@@ -154,7 +159,9 @@ void clear_caches() {
 void drop_unused_bind_groups() {
   const u32 frame = current_frame();
   if (frame % kUnusedFrames != 0) return;
-  std::erase_if(g_bindGroups, [frame](const auto& entry) { return frame - entry.second.lastUse > kUnusedFrames; });
+  std::erase_if(g_bindGroups, [frame](const auto& entry) {
+    return frame - entry.second.lastUse > kUnusedFrames;
+  });
 }
 
 void begin_pipeline_waits() { t_pipelineDeadline = {}; }

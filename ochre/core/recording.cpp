@@ -55,7 +55,8 @@ PassTarget FrameBufferTarget() {
 }
 
 PassTarget OffscreenTarget(Size size) {
-  const webgpu::TextureWithSampler color = webgpu::create_render_texture(size.width, size.height, false);
+  const webgpu::TextureWithSampler color =
+      webgpu::create_render_texture(size.width, size.height, false);
   const webgpu::TextureWithSampler depth = webgpu::create_depth_texture(size, 1);
   PassTarget target;
   target.colorView = color.view;
@@ -92,7 +93,7 @@ RenderPass* CurrentPass(const char* command) {
   return nullptr;
 }
 
-// --- Copies ------------------------------------------------------------------------------------------
+// ---- Copies ----
 
 bool IsNeutral(const std::optional<std::array<u32, 3>>& taps) {
   return !taps || *taps == std::array<u32, 3>{0, 64, 0};
@@ -100,20 +101,25 @@ bool IsNeutral(const std::optional<std::array<u32, 3>>& taps) {
 
 bool IsWhole(f32 value) { return value == std::floor(value); }
 
-ClosingCopy::Kind KindOf(const ResolveRequest& request, const std::array<f32, 4>& source, const PassTarget& target) {
-  if (tex_copy_conv::needs_conversion(static_cast<GXTexFmt>(request.format))) return ClosingCopy::Kind::kConvert;
+ClosingCopy::Kind KindOf(const ResolveRequest& request, const std::array<f32, 4>& source,
+                         const PassTarget& target) {
+  if (tex_copy_conv::needs_conversion(static_cast<GXTexFmt>(request.format)))
+    return ClosingCopy::Kind::kConvert;
   const auto [x, y, width, height] = source;
   const bool whole = IsWhole(x) && IsWhole(y) && IsWhole(width) && IsWhole(height);
   const bool inside = x >= 0 && y >= 0 && x + width <= static_cast<f32>(target.size.width) &&
                       y + height <= static_cast<f32>(target.size.height);
   const bool sameSize = width == static_cast<f32>(request.target->width) &&
                         height == static_cast<f32>(request.target->height);
-  const bool sameFormat = request.target->format == webgpu::g_graphicsConfig.surfaceConfiguration.format;
+  const bool sameFormat =
+      request.target->format == webgpu::g_graphicsConfig.surfaceConfiguration.format;
   const bool plain = !request.half && !request.opaque && IsNeutral(request.taps);
-  return whole && inside && sameSize && sameFormat && plain ? ClosingCopy::Kind::kDirect : ClosingCopy::Kind::kBlit;
+  return whole && inside && sameSize && sameFormat && plain ? ClosingCopy::Kind::kDirect
+                                                            : ClosingCopy::Kind::kBlit;
 }
 
-tex_copy_conv::UVTransform TransformOf(const ResolveRequest& request, const std::array<f32, 4>& source, Size size) {
+tex_copy_conv::UVTransform TransformOf(const ResolveRequest& request,
+                                       const std::array<f32, 4>& source, Size size) {
   const f32 width = static_cast<f32>(size.width);
   const f32 height = static_cast<f32>(size.height);
   tex_copy_conv::UVTransform transform;
@@ -121,7 +127,8 @@ tex_copy_conv::UVTransform TransformOf(const ResolveRequest& request, const std:
   transform.scale = {source[2] / width, source[3] / height};
   if (!IsNeutral(request.taps)) {
     const auto& taps = *request.taps;
-    transform.copyFilter = {static_cast<f32>(taps[0]), static_cast<f32>(taps[1]), static_cast<f32>(taps[2]), 1};
+    transform.copyFilter = {static_cast<f32>(taps[0]), static_cast<f32>(taps[1]),
+                            static_cast<f32>(taps[2]), 1};
   }
   // The outermost rows are met in their middle, so that nothing beyond them is blended in.
   transform.flags = {request.opaque ? 1.0f : 0.0f, std::max(request.rowStride, 1.0f),
@@ -132,15 +139,16 @@ tex_copy_conv::UVTransform TransformOf(const ResolveRequest& request, const std:
 
 ClosingCopy CopyOf(const ResolveRequest& request, const PassTarget& target) {
   const std::array<f32, 4> rect{static_cast<f32>(request.rect.x), static_cast<f32>(request.rect.y),
-                                static_cast<f32>(request.rect.width), static_cast<f32>(request.rect.height)};
+                                static_cast<f32>(request.rect.width),
+                                static_cast<f32>(request.rect.height)};
   const std::array<f32, 4> source = request.source.value_or(rect);
   ClosingCopy copy;
   copy.kind = KindOf(request, source, target);
   copy.target = request.target;
   copy.format = request.format;
   copy.opaque = request.opaque;
-  copy.rect = {static_cast<s32>(source[0]), static_cast<s32>(source[1]), static_cast<s32>(source[2]),
-               static_cast<s32>(source[3])};
+  copy.rect = {static_cast<s32>(source[0]), static_cast<s32>(source[1]),
+               static_cast<s32>(source[2]), static_cast<s32>(source[3])};
   if (copy.kind == ClosingCopy::Kind::kDirect) return copy;
   const bool sameSize = source[2] == static_cast<f32>(request.target->width) &&
                         source[3] == static_cast<f32>(request.target->height);
@@ -157,7 +165,8 @@ clear::DrawData ClearOf(const ResolveRequest& request, const PassTarget& target)
   config.alphaUpdate = request.clearAlpha;
   config.depthUpdate = request.clearDepth;
   clear::DrawData draw;
-  draw.pipeline = find_pipeline(ShaderType::Clear, config, [config] { return clear::create_pipeline(config); });
+  draw.pipeline =
+      find_pipeline(ShaderType::Clear, config, [config] { return clear::create_pipeline(config); });
   draw.clearColor = {request.color[0], request.color[1], request.color[2], request.color[3]};
   draw.clearDepth = request.depth;
   draw.useClipRect = true;
@@ -169,7 +178,7 @@ clear::DrawData ClearOf(const ResolveRequest& request, const PassTarget& target)
 
 }  // namespace
 
-// --- The open frame ------------------------------------------------------------------------------------
+// ---- The open frame ----
 
 bool pass_open() { return !g_recording.passes.empty(); }
 
@@ -190,7 +199,7 @@ void leave_offscreen() { g_facts.offscreen = false; }
 
 void forget_pass_targets() { g_recording.target = PassTarget(); }
 
-// --- Commands --------------------------------------------------------------------------------------------
+// ---- Commands ----
 
 template <>
 gx::DrawData* get_last_draw_command<gx::DrawData>() {
@@ -226,7 +235,7 @@ bool queue_pass_preparation(std::function<void(const wgpu::CommandEncoder&)> wor
   return true;
 }
 
-// --- Any thread --------------------------------------------------------------------------------------------
+// ---- Any thread ----
 
 u32 get_sample_count() {
   return g_facts.index >= 0 ? g_facts.samples.load() : webgpu::g_graphicsConfig.msaaSamples;
@@ -246,7 +255,7 @@ Size get_render_target_size() {
   return g_facts.index >= 0 ? g_facts.targetSize.load() : get_frame_buffer_size();
 }
 
-// --- Changing passes -----------------------------------------------------------------------------------------
+// ---- Changing passes ----
 
 void begin_offscreen(u32 width, u32 height) {
   const RendererLock lock(renderer_gpu_mutex());
@@ -269,8 +278,8 @@ void resolve_pass(const ResolveRequest& request) {
     return;
   }
   if (request.target->width == 0 || request.target->height == 0) {
-    Log.report(OCHRE_LOG_WARNING, "Dropping resolve pass with invalid target size {}x{}", request.target->width,
-               request.target->height);
+    Log.report(OCHRE_LOG_WARNING, "Dropping resolve pass with invalid target size {}x{}",
+               request.target->width, request.target->height);
     return;
   }
   RenderPass& closed = g_recording.passes.back();
@@ -280,7 +289,8 @@ void resolve_pass(const ResolveRequest& request) {
 
   RenderPass& next = OpenPass(target, false);
   // Before the viewport and scissor commands, since drawing the clear overwrites both.
-  if (request.clearColor || request.clearAlpha || request.clearDepth) next.commands.emplace_back(ClearOf(request, target));
+  if (request.clearColor || request.clearAlpha || request.clearDepth)
+    next.commands.emplace_back(ClearOf(request, target));
   RecordState(next);
 }
 

@@ -34,10 +34,10 @@ void push_draw_command(gx::DrawData draw);
 void set_viewport(const webgpu::Viewport& viewport);
 void set_scissor(const ClipRect& rect);
 
-// --- The frame, any thread --------------------------------------------------------------------
+// ---- The frame, any thread ----
 
 u32 current_frame();
-u32 get_sample_count();         // of the open pass, else as configured
+u32 get_sample_count();           // of the open pass, else as configured
 s32 current_render_pass_index();  // -1: none is open
 bool is_offscreen();
 Size get_frame_buffer_size();   // of the EFB as it is rendered
@@ -47,7 +47,7 @@ Size get_render_target_size();  // of the open pass, else of the EFB
 void begin_offscreen(u32 width, u32 height);
 void end_offscreen();
 
-// --- Copies --------------------------------------------------------------------------------------
+// ---- Copies ----
 
 // A rectangle of the EFB goes into a texture; then parts of the EFB may be cleared.
 struct ResolveRequest {
@@ -57,8 +57,8 @@ struct ResolveRequest {
   bool clearAlpha = false;
   bool clearDepth = false;
   std::array<f32, 4> color{};
-  f32 depth = 0;  // already reversed: 0 is far
-  u32 format = 6;  // GXTexFmt; decides the conversion
+  f32 depth = 0;                             // already reversed: 0 is far
+  u32 format = 6;                            // GXTexFmt; decides the conversion
   std::optional<std::array<f32, 4>> source;  // x, y, width, height in render pixels, else `rect`
   bool half = false;
   std::optional<std::array<u32, 3>> taps;  // vertical filter; none or (0, 64, 0) is neutral
@@ -72,7 +72,7 @@ struct ResolveRequest {
 // Ends the open pass with the copy and continues the EFB in a new one. Self.
 void resolve_pass(const ResolveRequest& request);
 
-// --- GPU work before the open pass ------------------------------------------------------------------
+// ---- GPU work before the open pass ----
 
 // Runs when the pass is encoded, on the encoding thread, before its draws; once, in this order.
 // False: no pass is open, nothing was kept.

@@ -59,15 +59,18 @@ wgpu::Buffer CreateBuffer(const char* label, u64 admitted, wgpu::BufferUsage usa
 }
 
 void Write(const wgpu::Buffer& buffer, const StagingArray& array) {
-  if (array.size() != 0) webgpu::g_queue.WriteBuffer(buffer, 0, array.data(), AlignUp(array.size(), 4));
+  if (array.size() != 0)
+    webgpu::g_queue.WriteBuffer(buffer, 0, array.data(), AlignUp(array.size(), 4));
 }
 
 }  // namespace
 
-StagingArray::StagingArray(u64 capacity) : bytes_(new u8[capacity + kSlack]), capacity_(capacity + kSlack) {}
+StagingArray::StagingArray(u64 capacity)
+    : bytes_(new u8[capacity + kSlack]), capacity_(capacity + kSlack) {}
 
 std::span<u8> StagingArray::Append(u64 size, u64 padded) {
-  if (padded > capacity_ - size_) Log.fatal("Staging buffer overrun: {} bytes staged, {} more asked", size_, padded);
+  if (padded > capacity_ - size_)
+    Log.fatal("Staging buffer overrun: {} bytes staged, {} more asked", size_, padded);
   const std::span<u8> bytes(bytes_.get() + size_, size);
   size_ += padded;
   return bytes;
@@ -95,17 +98,22 @@ void create_staging() {
   webgpu::g_device.GetLimits(&limits);
   g_uniformAlignment = limits.minUniformBufferOffsetAlignment;
   g_storageAlignment = limits.minStorageBufferOffsetAlignment;
-  g_vertexBuffer = CreateBuffer("Vertex staging", g_stagingCapacities.vertex, wgpu::BufferUsage::Storage);
-  g_uniformBuffer = CreateBuffer("Uniform staging", g_stagingCapacities.uniform, wgpu::BufferUsage::Uniform);
-  g_indexBuffer = CreateBuffer("Index staging", g_stagingCapacities.index, wgpu::BufferUsage::Index);
-  g_storageBuffer = CreateBuffer("Array staging", g_stagingCapacities.storage, wgpu::BufferUsage::Storage);
+  g_vertexBuffer =
+      CreateBuffer("Vertex staging", g_stagingCapacities.vertex, wgpu::BufferUsage::Storage);
+  g_uniformBuffer =
+      CreateBuffer("Uniform staging", g_stagingCapacities.uniform, wgpu::BufferUsage::Uniform);
+  g_indexBuffer =
+      CreateBuffer("Index staging", g_stagingCapacities.index, wgpu::BufferUsage::Index);
+  g_storageBuffer =
+      CreateBuffer("Array staging", g_stagingCapacities.storage, wgpu::BufferUsage::Storage);
   g_open = std::make_unique<StagingSet>();
 }
 
 void destroy_staging() {
   g_open = nullptr;
   g_spare.set = nullptr;
-  for (wgpu::Buffer* buffer : {&g_vertexBuffer, &g_uniformBuffer, &g_indexBuffer, &g_storageBuffer}) *buffer = nullptr;
+  for (wgpu::Buffer* buffer : {&g_vertexBuffer, &g_uniformBuffer, &g_indexBuffer, &g_storageBuffer})
+    *buffer = nullptr;
 }
 
 StagingSet& open_staging() { return *g_open; }
@@ -134,8 +142,12 @@ void return_staging(std::unique_ptr<StagingSet> set) {
 
 Range push_verts(const u8* bytes, u64 size) { return Push(g_open->vertex, bytes, size, 1); }
 Range push_indices(const u8* bytes, u64 size) { return Push(g_open->index, bytes, size, 1); }
-Range push_storage(const u8* bytes, u64 size) { return Push(g_open->storage, bytes, size, g_storageAlignment); }
-Range push_uniform(const u8* bytes, u64 size) { return Push(g_open->uniform, bytes, size, g_uniformAlignment); }
+Range push_storage(const u8* bytes, u64 size) {
+  return Push(g_open->storage, bytes, size, g_storageAlignment);
+}
+Range push_uniform(const u8* bytes, u64 size) {
+  return Push(g_open->uniform, bytes, size, g_uniformAlignment);
+}
 
 std::pair<std::span<u8>, Range> map_uniform(u64 size) {
   const Range range{static_cast<u32>(g_open->uniform.size()), static_cast<u32>(size)};
@@ -158,7 +170,8 @@ bool staging_has_space(const StagingRequest& request) {
   for (const Part& part : parts) {
     const u64 admitted = part.admitted / 4 * 4;
     if (part.asked > admitted) {
-      throw StagingCapacityError("GPU operation exceeds staging capacity including retained EFB data");
+      throw StagingCapacityError(
+          "GPU operation exceeds staging capacity including retained EFB data");
     }
     // What was pushed while sealing may reach into the slack.
     fits = fits && part.staged <= admitted && part.asked <= admitted - part.staged;

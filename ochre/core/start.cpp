@@ -53,14 +53,19 @@ void CopyConfiguration(const OchreConfig& config) {
   OwnedTexts& texts = Texts();
   g_config = config;
   g_config.appName = Keep(texts.appName, config.appName);
-  texts.configPath = config.configPath != nullptr ? config.configPath : PreferencesFolder(g_config.appName);
+  texts.configPath =
+      config.configPath != nullptr ? config.configPath : PreferencesFolder(g_config.appName);
   g_config.configPath = texts.configPath.c_str();
-  g_config.cachePath = Keep(texts.cachePath, config.cachePath != nullptr ? config.cachePath : g_config.configPath);
+  g_config.cachePath =
+      Keep(texts.cachePath, config.cachePath != nullptr ? config.cachePath : g_config.configPath);
   if (config.basePath != nullptr) g_config.basePath = Keep(texts.basePath, config.basePath);
   g_config.pipelineCachePath =
-      Keep(texts.pipelineCachePath, config.pipelineCachePath != nullptr ? config.pipelineCachePath : g_config.cachePath);
+      Keep(texts.pipelineCachePath,
+           config.pipelineCachePath != nullptr ? config.pipelineCachePath : g_config.cachePath);
   gx::g_perPixelLighting = config.perPixelLighting;
-  Log.report(OCHRE_LOG_INFO, "render options: per_pixel_lighting={} texture_upscale={}x (sources up to {}px, sharpen {:.2f})",
+  Log.report(OCHRE_LOG_INFO,
+             "render options: per_pixel_lighting={} texture_upscale={}x (sources up to {}px, "
+             "sharpen {:.2f})",
              config.perPixelLighting, config.textureUpscaleFactor, config.textureUpscaleMaxSource,
              config.textureUpscaleSharpen);
 }
@@ -79,10 +84,12 @@ bool StartBackend(OchreBackend wanted) {
   if (wanted != OCHRE_BACKEND_AUTO) {
     if (TryBackend(wanted)) return true;
     Log.report(OCHRE_LOG_WARNING,
-               "Requested graphics backend {} is unavailable on this system; falling back to automatic selection",
+               "Requested graphics backend {} is unavailable on this system; falling back to "
+               "automatic selection",
                static_cast<u32>(wanted));
   }
-  for (const OchreBackend backend : {OCHRE_BACKEND_D3D12, OCHRE_BACKEND_VULKAN, OCHRE_BACKEND_NULL}) {
+  for (const OchreBackend backend :
+       {OCHRE_BACKEND_D3D12, OCHRE_BACKEND_VULKAN, OCHRE_BACKEND_NULL}) {
     if (TryBackend(backend)) return true;
   }
   return false;

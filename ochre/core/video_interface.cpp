@@ -22,7 +22,8 @@ std::optional<GXRenderModeObj> g_mode;  // under g_viMutex
 gfx::Size configured_fb_size() {
   const std::lock_guard lock(g_viMutex);
   if (!g_mode) return {kLeastWidth, kLeastHeight};
-  return {std::max<u32>(g_mode->fbWidth, kLeastWidth), std::max<u32>(g_mode->efbHeight, kLeastHeight)};
+  return {std::max<u32>(g_mode->fbWidth, kLeastWidth),
+          std::max<u32>(g_mode->efbHeight, kLeastHeight)};
 }
 
 f32 present_aspect_correction() {

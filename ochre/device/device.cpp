@@ -58,7 +58,8 @@ bool CreateInstance() {
   if (g_instance) return true;
   Log.report(OCHRE_LOG_INFO, "Creating WebGPU instance");
   const InstanceRecord record{nullptr, {nullptr, 1, 64}};
-  g_instance = wgpu::Instance::Acquire(wgpuCreateInstance(reinterpret_cast<const WGPUInstanceDescriptor*>(&record)));
+  g_instance = wgpu::Instance::Acquire(
+      wgpuCreateInstance(reinterpret_cast<const WGPUInstanceDescriptor*>(&record)));
   if (!g_instance) Log.report(OCHRE_LOG_ERROR, "Failed to create WebGPU instance");
   return static_cast<bool>(g_instance);
 }
@@ -77,7 +78,8 @@ wgpu::BackendType BackendTypeOf(OchreBackend backend) {
 }
 
 void SetSdlError(const char* what, std::string_view message) {
-  SDL_SetError("%s: %.*s", what, static_cast<int>(std::min<size_t>(message.size(), 512)), message.data());
+  SDL_SetError("%s: %.*s", what, static_cast<int>(std::min<size_t>(message.size(), 512)),
+               message.data());
 }
 
 bool RequestAdapter(wgpu::BackendType backend) {
@@ -101,7 +103,8 @@ bool RequestAdapter(wgpu::BackendType backend) {
     SDL_SetError("Graphics adapter request did not complete within its startup deadline");
     return false;
   }
-  if (!g_adapter) Log.report(OCHRE_LOG_ERROR, "No {} adapter is available on this system", NameOf(backend));
+  if (!g_adapter)
+    Log.report(OCHRE_LOG_ERROR, "No {} adapter is available on this system", NameOf(backend));
   return static_cast<bool>(g_adapter);
 }
 
@@ -114,9 +117,10 @@ void ReadAdapterInfo() {
   g_adapterInfo = wgpu::AdapterInfo();
   g_adapter.GetInfo(&g_adapterInfo);
   g_backendType = g_adapterInfo.backendType;
-  Log.report(OCHRE_LOG_INFO, "Graphics adapter information\n  API: {}\n  Device: {} ({})\n  Driver: {}",
-             NameOf(g_backendType), OrUnknown(g_adapterInfo.device), NameOf(g_adapterInfo.adapterType),
-             OrUnknown(g_adapterInfo.description));
+  Log.report(OCHRE_LOG_INFO,
+             "Graphics adapter information\n  API: {}\n  Device: {} ({})\n  Driver: {}",
+             NameOf(g_backendType), OrUnknown(g_adapterInfo.device),
+             NameOf(g_adapterInfo.adapterType), OrUnknown(g_adapterInfo.description));
 }
 
 wgpu::Limits RequiredLimits(const wgpu::Limits& supported) {
@@ -126,17 +130,22 @@ wgpu::Limits RequiredLimits(const wgpu::Limits& supported) {
   required.maxTextureDimension2D = take(supported.maxTextureDimension2D);
   required.maxTextureDimension3D = take(supported.maxTextureDimension3D);
   required.maxTextureArrayLayers = take(supported.maxTextureArrayLayers);
-  required.maxDynamicStorageBuffersPerPipelineLayout = take(supported.maxDynamicStorageBuffersPerPipelineLayout);
+  required.maxDynamicStorageBuffersPerPipelineLayout =
+      take(supported.maxDynamicStorageBuffersPerPipelineLayout);
   required.maxStorageBuffersPerShaderStage = take(supported.maxStorageBuffersPerShaderStage);
-  required.minUniformBufferOffsetAlignment = std::max(supported.minUniformBufferOffsetAlignment, 64u);
-  required.minStorageBufferOffsetAlignment = std::max(supported.minStorageBufferOffsetAlignment, 16u);
+  required.minUniformBufferOffsetAlignment =
+      std::max(supported.minUniformBufferOffsetAlignment, 64u);
+  required.minStorageBufferOffsetAlignment =
+      std::max(supported.minStorageBufferOffsetAlignment, 16u);
   Log.report(OCHRE_LOG_INFO,
-             "Using limits:\n  maxTextureDimension1D: {}\n  maxTextureDimension2D: {}\n  maxTextureDimension3D: {}\n"
+             "Using limits:\n  maxTextureDimension1D: {}\n  maxTextureDimension2D: {}\n  "
+             "maxTextureDimension3D: {}\n"
              "  maxTextureArrayLayers: {}\n  maxDynamicStorageBuffersPerPipelineLayout: {}\n"
              "  maxStorageBuffersPerShaderStage: {}\n  minUniformBufferOffsetAlignment: {}\n"
              "  minStorageBufferOffsetAlignment: {}",
-             required.maxTextureDimension1D, required.maxTextureDimension2D, required.maxTextureDimension3D,
-             required.maxTextureArrayLayers, required.maxDynamicStorageBuffersPerPipelineLayout,
+             required.maxTextureDimension1D, required.maxTextureDimension2D,
+             required.maxTextureDimension3D, required.maxTextureArrayLayers,
+             required.maxDynamicStorageBuffersPerPipelineLayout,
              required.maxStorageBuffersPerShaderStage, required.minUniformBufferOffsetAlignment,
              required.minStorageBufferOffsetAlignment);
   return required;
@@ -161,7 +170,8 @@ std::vector<wgpu::FeatureName> RequiredFeatures() {
   }
   if (!synchronised) {
     Log.report(OCHRE_LOG_WARNING,
-               "Adapter does not support ImplicitDeviceSynchronization; multi-threaded presentation is not safe on this "
+               "Adapter does not support ImplicitDeviceSynchronization; multi-threaded "
+               "presentation is not safe on this "
                "device.");
   }
   return features;
@@ -170,20 +180,23 @@ std::vector<wgpu::FeatureName> RequiredFeatures() {
 // Robustness stays on, although it costs a little: guest vertices choose matrices and array
 // elements, and must not read beyond them.
 std::vector<const char*> Toggles() {
-  std::vector<const char*> toggles{"use_dxc", "use_user_defined_labels_in_backend", "disable_symbol_renaming",
-                                   "enable_immediate_error_handling"};
+  std::vector<const char*> toggles{"use_dxc", "use_user_defined_labels_in_backend",
+                                   "disable_symbol_renaming", "enable_immediate_error_handling"};
   if (std::getenv("OXBARROW_VALIDATE_GPU") == nullptr) {
     toggles.push_back("skip_validation");
   } else {
     Log.report(OCHRE_LOG_INFO, "WebGPU validation and robustness enabled for runtime verification");
   }
-  if (g_backendType == wgpu::BackendType::Vulkan) toggles.push_back("vulkan_monolithic_pipeline_cache");
+  if (g_backendType == wgpu::BackendType::Vulkan)
+    toggles.push_back("vulkan_monolithic_pipeline_cache");
   return toggles;
 }
 
 void OnUncapturedError(const wgpu::Device&, wgpu::ErrorType type, wgpu::StringView message) {
-  if (g_initialized) Log.fatal("WebGPU error {}: {}", static_cast<u32>(type), std::string_view(message));
-  Log.report(OCHRE_LOG_WARNING, "WebGPU error {}: {}", static_cast<u32>(type), std::string_view(message));
+  if (g_initialized)
+    Log.fatal("WebGPU error {}: {}", static_cast<u32>(type), std::string_view(message));
+  Log.report(OCHRE_LOG_WARNING, "WebGPU error {}: {}", static_cast<u32>(type),
+             std::string_view(message));
 }
 
 void OnDeviceLost(const wgpu::Device&, wgpu::DeviceLostReason reason, wgpu::StringView message) {
@@ -241,7 +254,8 @@ bool RequestDevice(const wgpu::Limits& limits) {
 // WebGPU knows one and four samples.
 u32 SupportedSamples(u32 wanted) {
   if (wanted <= 1) return 1;
-  if (wanted != 4) Log.report(OCHRE_LOG_INFO, "{} samples are not available on this device; using 4", wanted);
+  if (wanted != 4)
+    Log.report(OCHRE_LOG_INFO, "{} samples are not available on this device; using 4", wanted);
   return 4;
 }
 
@@ -262,15 +276,18 @@ bool ChooseSurfaceConfiguration() {
   }
   const wgpu::TextureFormat format = best_surface_format(capabilities);
   for (size_t i = 0; i < capabilities.presentModeCount; ++i) {
-    Log.report(OCHRE_LOG_INFO, "Surface offers present mode {}", NameOf(capabilities.presentModes[i]));
+    Log.report(OCHRE_LOG_INFO, "Surface offers present mode {}",
+               NameOf(capabilities.presentModes[i]));
   }
   const wgpu::PresentMode mode = best_present_mode(capabilities);
-  Log.report(OCHRE_LOG_INFO, "Using surface format {}, present mode {}", NameOf(format), NameOf(mode));
+  Log.report(OCHRE_LOG_INFO, "Using surface format {}, present mode {}", NameOf(format),
+             NameOf(mode));
 
   wgpu::SurfaceConfiguration& surface = g_graphicsConfig.surfaceConfiguration;
   surface = wgpu::SurfaceConfiguration();
   surface.format = format;
-  surface.usage = (wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::CopySrc) & capabilities.usages;
+  surface.usage =
+      (wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::CopySrc) & capabilities.usages;
   surface.presentMode = mode;
   return true;
 }

@@ -80,7 +80,7 @@ void fail_if_device_lost();
 // Lets the driver store its compiled pipelines. Any thread.
 void serialize_pipeline_caches();
 
-// --- Surface: callers hold g_surfaceMutex, except during initialize ------------------------------
+// ---- Surface: callers hold g_surfaceMutex, except during initialize ----
 
 bool create_surface();
 void release_surface();
@@ -93,7 +93,7 @@ gfx::Size limit_render_size(gfx::Size wanted, u32 maxTextureSize);
 wgpu::TextureFormat best_surface_format(const wgpu::SurfaceCapabilities& capabilities);
 wgpu::PresentMode best_present_mode(const wgpu::SurfaceCapabilities& capabilities);
 
-// --- Render textures and what is presented ---------------------------------------------------------
+// ---- Render textures and what is presented ----
 
 void create_frame_buffers(gfx::Size size);
 gfx::Size frame_buffer_size();  // any thread; zero before there is one

@@ -47,10 +47,14 @@ void fail_if_device_lost() {
   once.lock();
   const char* reason = NameOf(g_deviceLoss.reason);
   if (g_deviceLoss.message[0] != '\0') {
-    Log.fatal("WebGPU device was lost ({}: {}). Rendering cannot continue safely; restart the application.", reason,
-              g_deviceLoss.message);
+    Log.fatal(
+        "WebGPU device was lost ({}: {}). Rendering cannot continue safely; restart the "
+        "application.",
+        reason, g_deviceLoss.message);
   }
-  Log.fatal("WebGPU device was lost ({}). Rendering cannot continue safely; restart the application.", reason);
+  Log.fatal(
+      "WebGPU device was lost ({}). Rendering cannot continue safely; restart the application.",
+      reason);
 }
 
 }  // namespace ochre::webgpu

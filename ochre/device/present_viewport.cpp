@@ -13,7 +13,8 @@ Viewport calculate_present_viewport_for_aspect(u32 surfaceWidth, u32 surfaceHeig
   const s64 contentHeight = std::min<s64>(height, surfaceHeight);
   s64 contentWidth = surfaceWidth;
   if (height >= surfaceHeight) {
-    contentWidth = std::clamp<s64>(std::lround(f64{aspect} * static_cast<f64>(contentHeight)), 1, surfaceWidth);
+    contentWidth = std::clamp<s64>(std::lround(f64{aspect} * static_cast<f64>(contentHeight)), 1,
+                                   surfaceWidth);
   }
   return {static_cast<f32>((surfaceWidth - contentWidth) / 2),
           static_cast<f32>((surfaceHeight - contentHeight) / 2),

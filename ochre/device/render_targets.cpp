@@ -96,19 +96,21 @@ TextureWithSampler CreateTarget(gfx::Size size, const TargetDescription& descrip
 TextureWithSampler create_render_texture(u32 width, u32 height, bool multisampled) {
   const wgpu::TextureFormat format = g_graphicsConfig.surfaceConfiguration.format;
   if (width == 0 || height == 0) {
-    Log.fatal("Invalid render texture size! {}x{}, multisampled {}, format {}", width, height, multisampled,
-              static_cast<u32>(format));
+    Log.fatal("Invalid render texture size! {}x{}, multisampled {}, format {}", width, height,
+              multisampled, static_cast<u32>(format));
   }
-  return CreateTarget({width, height},
-                      {"Render texture", "Render texture view", "Render sampler", format,
-                       wgpu::TextureUsage::CopySrc | wgpu::TextureUsage::CopyDst | wgpu::TextureUsage::TextureBinding |
-                           wgpu::TextureUsage::RenderAttachment,
-                       multisampled ? g_graphicsConfig.msaaSamples : 1});
+  return CreateTarget(
+      {width, height},
+      {"Render texture", "Render texture view", "Render sampler", format,
+       wgpu::TextureUsage::CopySrc | wgpu::TextureUsage::CopyDst |
+           wgpu::TextureUsage::TextureBinding | wgpu::TextureUsage::RenderAttachment,
+       multisampled ? g_graphicsConfig.msaaSamples : 1});
 }
 
 TextureWithSampler create_depth_texture(gfx::Size size, u32 samples) {
-  return CreateTarget(size, {"Depth texture", "Depth texture view", "Depth sampler", g_graphicsConfig.depthFormat,
-                             wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::TextureBinding, samples});
+  return CreateTarget(
+      size, {"Depth texture", "Depth texture view", "Depth sampler", g_graphicsConfig.depthFormat,
+             wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::TextureBinding, samples});
 }
 
 void create_frame_buffers(gfx::Size size) {
@@ -161,7 +163,8 @@ void create_copy_pipeline() {
   g_CopyPipeline = g_device.CreateRenderPipeline(&pipeline);
 }
 
-wgpu::BindGroup create_copy_bind_group(const wgpu::TextureView& view, const wgpu::Sampler& sampler) {
+wgpu::BindGroup create_copy_bind_group(const wgpu::TextureView& view,
+                                       const wgpu::Sampler& sampler) {
   wgpu::BindGroupEntry entries[2];
   entries[0].binding = 0;
   entries[0].sampler = sampler;
@@ -183,13 +186,14 @@ const TextureWithSampler& present_source() {
 }
 
 PresentSource current_present_source() {
-  if (g_presentSourceOverride.active && g_presentSourceOverride.source.bindGroup) return g_presentSourceOverride.source;
+  if (g_presentSourceOverride.active && g_presentSourceOverride.source.bindGroup)
+    return g_presentSourceOverride.source;
   const TextureWithSampler& source = present_source();
   return {g_CopyBindGroup, source.texture, source.size, source.format};
 }
 
-void set_present_source_override(wgpu::BindGroup bindGroup, wgpu::Texture texture, wgpu::Extent3D size,
-                                 wgpu::TextureFormat format) {
+void set_present_source_override(wgpu::BindGroup bindGroup, wgpu::Texture texture,
+                                 wgpu::Extent3D size, wgpu::TextureFormat format) {
   g_presentSourceOverride = {true, {std::move(bindGroup), std::move(texture), size, format}};
 }
 

@@ -7,13 +7,13 @@
 #include <string_view>
 #include <variant>
 
+#include "ochre/copy/copy_texture_cache.h"
 #include "ochre/core/frame.h"
 #include "ochre/core/gpu_objects.h"
 #include "ochre/core/video_interface.h"
 #include "ochre/device/device.h"
 #include "ochre/device/names.h"
 #include "ochre/log/log.h"
-#include "ochre/copy/copy_texture_cache.h"
 #include "ochre/window/window.h"
 
 namespace ochre::webgpu {
@@ -24,31 +24,37 @@ constexpr Module Log{"ochre::gpu"};
 constexpr u32 kMaxFramebufferDimension = 8192;
 constexpr u64 kMaxFramebufferPixels = 33'177'600;  // 7680 x 4320
 
-using SurfaceSource = std::variant<std::monostate, wgpu::SurfaceSourceXlibWindow, wgpu::SurfaceSourceWaylandSurface>;
+using SurfaceSource =
+    std::variant<std::monostate, wgpu::SurfaceSourceXlibWindow, wgpu::SurfaceSourceWaylandSurface>;
 
 SurfaceSource SurfaceSourceOf(SDL_Window* sdlWindow) {
   const SDL_PropertiesID properties = SDL_GetWindowProperties(sdlWindow);
-  if (void* display = SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_WAYLAND_DISPLAY_POINTER, nullptr)) {
+  if (void* display =
+          SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_WAYLAND_DISPLAY_POINTER, nullptr)) {
     wgpu::SurfaceSourceWaylandSurface source;
     source.display = display;
-    source.surface = SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_WAYLAND_SURFACE_POINTER, nullptr);
+    source.surface =
+        SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_WAYLAND_SURFACE_POINTER, nullptr);
     return source;
   }
-  if (void* display = SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr)) {
+  if (void* display =
+          SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr)) {
     wgpu::SurfaceSourceXlibWindow source;
     source.display = display;
-    source.window = static_cast<u64>(SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
+    source.window =
+        static_cast<u64>(SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
     return source;
   }
   return {};
 }
 
 void WaitForQueue() {
-  const wgpu::Future done = g_queue.OnSubmittedWorkDone(wgpu::CallbackMode::WaitAnyOnly,
-                                                        [](wgpu::QueueWorkDoneStatus, wgpu::StringView) {});
+  const wgpu::Future done = g_queue.OnSubmittedWorkDone(
+      wgpu::CallbackMode::WaitAnyOnly, [](wgpu::QueueWorkDoneStatus, wgpu::StringView) {});
   const wgpu::WaitStatus wait = g_instance.WaitAny(done, 1'000'000'000);
   if (wait != wgpu::WaitStatus::Success) {
-    Log.report(OCHRE_LOG_WARNING, "Timed out waiting for queue idle on surface release: {}", NameOf(wait));
+    Log.report(OCHRE_LOG_WARNING, "Timed out waiting for queue idle on surface release: {}",
+               NameOf(wait));
   }
   g_device.Tick();
 }
@@ -64,8 +70,10 @@ bool create_surface() {
   SurfaceSource source = SurfaceSourceOf(sdlWindow);
   wgpu::SurfaceDescriptor descriptor;
   descriptor.label = "Surface";
-  if (auto* xlib = std::get_if<wgpu::SurfaceSourceXlibWindow>(&source)) descriptor.nextInChain = xlib;
-  if (auto* wayland = std::get_if<wgpu::SurfaceSourceWaylandSurface>(&source)) descriptor.nextInChain = wayland;
+  if (auto* xlib = std::get_if<wgpu::SurfaceSourceXlibWindow>(&source))
+    descriptor.nextInChain = xlib;
+  if (auto* wayland = std::get_if<wgpu::SurfaceSourceWaylandSurface>(&source))
+    descriptor.nextInChain = wayland;
   if (descriptor.nextInChain == nullptr) {
     Log.report(OCHRE_LOG_ERROR, "Failed to create surface descriptor for current window");
     return false;
@@ -117,8 +125,10 @@ wgpu::PresentMode best_present_mode(const wgpu::SurfaceCapabilities& capabilitie
     return wgpu::PresentMode::Mailbox;
   }
   Log.report(OCHRE_LOG_WARNING,
-             "Surface supports neither Immediate nor Mailbox; falling back to Fifo. Presentation is capped at the display "
-             "refresh rate, so the game may run slower than its own pace and frame interpolation cannot exceed the "
+             "Surface supports neither Immediate nor Mailbox; falling back to Fifo. Presentation "
+             "is capped at the display "
+             "refresh rate, so the game may run slower than its own pace and frame interpolation "
+             "cannot exceed the "
              "refresh rate.");
   return wgpu::PresentMode::Fifo;
 }
@@ -139,11 +149,13 @@ gfx::Size limit_texture_size(gfx::Size size, u32 maximum) {
 gfx::Size limit_render_size(gfx::Size wanted, u32 maxTextureSize) {
   gfx::Size size = limit_texture_size(wanted, maxTextureSize);
   const bool known = maxTextureSize != 0 && maxTextureSize != wgpu::kLimitU32Undefined;
-  const f64 dimension = known ? std::min(maxTextureSize, kMaxFramebufferDimension) : kMaxFramebufferDimension;
+  const f64 dimension =
+      known ? std::min(maxTextureSize, kMaxFramebufferDimension) : kMaxFramebufferDimension;
   f64 scale = std::min({1.0, dimension / size.width, dimension / size.height});
   const u64 pixels = u64{size.width} * size.height;
   if (pixels > kMaxFramebufferPixels) {
-    scale = std::min(scale, std::sqrt(static_cast<f64>(kMaxFramebufferPixels) / static_cast<f64>(pixels)));
+    scale = std::min(scale,
+                     std::sqrt(static_cast<f64>(kMaxFramebufferPixels) / static_cast<f64>(pixels)));
   }
   if (scale < 1.0) {
     size.width = std::max(static_cast<u32>(std::floor(size.width * scale)), 1u);
@@ -151,10 +163,11 @@ gfx::Size limit_render_size(gfx::Size wanted, u32 maxTextureSize) {
   }
   if (size != wanted) {
     Log.report(OCHRE_LOG_WARNING,
-               "Render target {}x{} exceeds the safe framebuffer budget (adapter max {}, practical max {} / {} pixels); "
+               "Render target {}x{} exceeds the safe framebuffer budget (adapter max {}, practical "
+               "max {} / {} pixels); "
                "clamping to {}x{}",
-               wanted.width, wanted.height, maxTextureSize, kMaxFramebufferDimension, kMaxFramebufferPixels, size.width,
-               size.height);
+               wanted.width, wanted.height, maxTextureSize, kMaxFramebufferDimension,
+               kMaxFramebufferPixels, size.width, size.height);
   }
   return size;
 }
@@ -164,11 +177,14 @@ void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHe
   if (fbWidth == 0 || fbHeight == 0 || surfaceWidth == 0 || surfaceHeight == 0) return;
   const gfx::Size configured = vi::configured_fb_size();
   const gfx::Size size = limit_render_size(
-      {std::max(fbWidth, configured.width), std::max(fbHeight, configured.height)}, g_graphicsConfig.maxTextureSize);
+      {std::max(fbWidth, configured.width), std::max(fbHeight, configured.height)},
+      g_graphicsConfig.maxTextureSize);
 
   wgpu::SurfaceConfiguration& surface = g_graphicsConfig.surfaceConfiguration;
-  const bool sameTargets = g_frameBuffer.texture && size == gfx::Size{g_frameBuffer.size.width, g_frameBuffer.size.height};
-  const bool unchanged = sameTargets && surface.width == surfaceWidth && surface.height == surfaceHeight;
+  const bool sameTargets = g_frameBuffer.texture &&
+                           size == gfx::Size{g_frameBuffer.size.width, g_frameBuffer.size.height};
+  const bool unchanged =
+      sameTargets && surface.width == surfaceWidth && surface.height == surfaceHeight;
   if (unchanged && !force) return;
   if (!unchanged) {
     gx::clear_display_copy_cache();

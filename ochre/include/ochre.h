@@ -42,23 +42,23 @@ enum OchreDisplayMode : u32 {
 };
 
 struct OchreWindowSize {
-  u32 width, height;                // in points
-  u32 fbWidth, fbHeight;            // the render frame buffer
+  u32 width, height;                  // in points
+  u32 fbWidth, fbHeight;              // the render frame buffer
   u32 nativeFbWidth, nativeFbHeight;  // in pixels
-  f32 scale;                        // display scale
+  f32 scale;                          // display scale
 };
 
 enum OchreEventType : u32 {
   OCHRE_NONE = 0,  // ends the list
   OCHRE_EXIT = 1,
-  OCHRE_SDL_EVENT = 2,                  // sdl
-  OCHRE_WINDOW_MOVED = 3,               // windowPos
-  OCHRE_WINDOW_RESIZED = 4,             // windowSize
-  OCHRE_CONTROLLER_ADDED = 5,           // controller
-  OCHRE_CONTROLLER_REMOVED = 6,         // controller
+  OCHRE_SDL_EVENT = 2,           // sdl
+  OCHRE_WINDOW_MOVED = 3,        // windowPos
+  OCHRE_WINDOW_RESIZED = 4,      // windowSize
+  OCHRE_CONTROLLER_ADDED = 5,    // controller
+  OCHRE_CONTROLLER_REMOVED = 6,  // controller
   OCHRE_PAUSED = 7,
   OCHRE_UNPAUSED = 8,
-  OCHRE_DISPLAY_SCALE_CHANGED = 9,      // windowSize
+  OCHRE_DISPLAY_SCALE_CHANGED = 9,  // windowSize
 };
 
 struct OchreWindowPos {
@@ -171,12 +171,12 @@ struct OchreTextureUpscaleStats {
 
 extern "C" {
 
-// --- Life -------------------------------------------------------------------------------------
+// ---- Life ----
 
 OchreInfo ochre_initialize(int argc, char** argv, OchreConfig* config);
 void ochre_shutdown();  // safe when never started
 
-// --- Frames -----------------------------------------------------------------------------------
+// ---- Frames ----
 
 // The events since the last call, ended by OCHRE_NONE; valid until the next call.
 const OchreEvent* ochre_update();
@@ -196,7 +196,7 @@ void ochre_set_efb_persistence(bool persistent);
 void ochre_set_present_schedule(u64 base, u64 interval);
 void ochre_report_producer_paced(bool paced);
 
-// --- Command stream; also on the GX consumer ----------------------------------------------------
+// ---- Command stream; also on the GX consumer ----
 
 void ochre_set_async_decoder(bool enabled);  // before ochre_initialize
 bool ochre_async_decoder_enabled();
@@ -204,15 +204,15 @@ void ochre_stream_flush();
 void ochre_stream_sync();
 void ochre_stream_shutdown();
 bool ochre_stream_idle();
-bool ochre_on_decoder_thread();       // any thread
-u32 ochre_get_decoder_thread_id();    // any thread; 0: none
+bool ochre_on_decoder_thread();     // any thread
+u32 ochre_get_decoder_thread_id();  // any thread; 0: none
 void ochre_set_stream_callback(void (*callback)(u32 id, const u8* payload, u32 size));
 // Runs the stream callback at this position of the stream.
 void ochre_stream_host_callback(u32 id, const u8* payload, u32 size);
 // generation: a number that changes with the bytes, all ones = unknown. notify: the renderer wrote.
 void ochre_set_guest_write_hooks(u64 (*generation)(const void*, u64), void (*notify)(void*, u64));
 
-// --- Window and picture -------------------------------------------------------------------------
+// ---- Window and picture ----
 
 u32 ochre_get_display_mode();
 void ochre_set_display_mode(u32 mode);
@@ -223,7 +223,7 @@ void ochre_set_frame_interpolation_fps(u32 fps);
 u32 ochre_get_frame_interpolation_fps();
 void ochre_get_frame_interpolation_diagnostics(OchreFrameInterpolationDiagnostics* diagnostics);
 
-// --- Options --------------------------------------------------------------------------------------
+// ---- Options ----
 
 void ochre_set_disable_copy_filter(bool disabled);
 void ochre_set_texture_anisotropy(u16 level);
@@ -235,7 +235,7 @@ void ochre_set_gpu_cmpr_decode(bool enabled);
 void ochre_set_skip_unready_pipelines(bool skip);
 bool ochre_get_skip_unready_pipelines();
 
-// --- Statistics and diagnostics; any thread ---------------------------------------------------------
+// ---- Statistics and diagnostics; any thread ----
 
 u32 ochre_get_backend();
 u32 ochre_get_msaa_samples();
@@ -252,7 +252,7 @@ u32 ochre_get_render_thread_ids(u32* ids, u32 capacity);
 // Writes frame number `frame` as a BMP file; 0: the next one. Null: "frame_capture.bmp".
 void ochre_request_frame_capture(u32 frame, const char* path);
 
-// --- Overlay ------------------------------------------------------------------------------------------
+// ---- Overlay ----
 
 // A texture id for Dear ImGui from width x height RGBA8 pixels.
 void* ochre_imgui_add_texture(u32 width, u32 height, const u8* pixels);

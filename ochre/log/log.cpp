@@ -22,7 +22,8 @@ void log_internal(OchreLogLevel level, const char* module, const char* text, u32
       return;
     }
     // One call for the whole line, so that threads do not mix theirs.
-    const std::string line = fmt::format("[{}] [{}] {}\n", level, module, std::string_view(text, length));
+    const std::string line =
+        fmt::format("[{}] [{}] {}\n", level, module, std::string_view(text, length));
     std::fwrite(line.data(), 1, line.size(), stderr);
   } catch (...) {
     // A message that cannot be told must not stop what it tells about.
@@ -42,13 +43,16 @@ void Module::Stop(std::string_view text) const {
 
 void Module::show_fatal_dialog(const char* module, std::string_view message) noexcept {
   const char* driver = SDL_GetCurrentVideoDriver();
-  if (driver == nullptr || std::string_view(driver) == "dummy" || std::string_view(driver) == "offscreen") return;
+  if (driver == nullptr || std::string_view(driver) == "dummy" ||
+      std::string_view(driver) == "offscreen")
+    return;
   if (std::getenv("OXBARROW_AUTOMATED_PROBE") != nullptr) return;
   try {
     const bool named = module != nullptr && module[0] != '\0';
-    const std::string text =
-        fmt::format("Ochre stopped because of a fatal renderer error{}{}:\n\n{}\n\nSee the console and log files for more details.",
-                    named ? " in " : "", named ? module : "", message);
+    const std::string text = fmt::format(
+        "Ochre stopped because of a fatal renderer error{}{}:\n\n{}\n\nSee the console and log "
+        "files for more details.",
+        named ? " in " : "", named ? module : "", message);
     SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, "Ochre fatal error", text.c_str(), nullptr);
   } catch (...) {
   }
@@ -56,8 +60,9 @@ void Module::show_fatal_dialog(const char* module, std::string_view message) noe
 
 }  // namespace ochre
 
-fmt::format_context::iterator fmt::formatter<OchreLogLevel>::format(OchreLogLevel level,
-                                                                    fmt::format_context& context) const {
+fmt::format_context::iterator fmt::formatter<OchreLogLevel>::format(
+    OchreLogLevel level, fmt::format_context& context) const {
   static constexpr const char* kNames[] = {"debug", "info", "warning", "error", "fatal"};
-  return formatter<string_view>::format(level <= OCHRE_LOG_FATAL ? kNames[level] : "unknown", context);
+  return formatter<string_view>::format(level <= OCHRE_LOG_FATAL ? kNames[level] : "unknown",
+                                        context);
 }

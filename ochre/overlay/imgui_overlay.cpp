@@ -23,7 +23,7 @@ struct OverlayState {
   std::string log;
   f32 scale = 0;  // display scale of the last frame; 0: none yet
   bool frameOpen = false;
-  std::unique_ptr<WebGpuPainter> painter;        // null with SDL's renderer
+  std::unique_ptr<WebGpuPainter> painter;  // null with SDL's renderer
   wgpu::TextureView font;
   std::vector<wgpu::TextureView> textures;
   std::vector<SDL_Texture*> sdlTextures;
@@ -33,8 +33,9 @@ OverlayState g_overlay;
 bool HasContext() { return ImGui::GetCurrentContext() != nullptr; }
 
 void* CreateSdlTexture(u32 width, u32 height, const u8* pixels) {
-  SDL_Texture* texture = SDL_CreateTexture(window::get_sdl_renderer(), SDL_PIXELFORMAT_RGBA32, SDL_TEXTUREACCESS_STATIC,
-                                           static_cast<int>(width), static_cast<int>(height));
+  SDL_Texture* texture = SDL_CreateTexture(window::get_sdl_renderer(), SDL_PIXELFORMAT_RGBA32,
+                                           SDL_TEXTUREACCESS_STATIC, static_cast<int>(width),
+                                           static_cast<int>(height));
   if (texture == nullptr) return nullptr;
   SDL_UpdateTexture(texture, nullptr, pixels, static_cast<int>(4 * width));
   SDL_SetTextureBlendMode(texture, SDL_BLENDMODE_BLEND);
@@ -53,7 +54,8 @@ void CreateFontTexture() {
     atlas.SetTexID(CreateSdlTexture(static_cast<u32>(width), static_cast<u32>(height), pixels));
     return;
   }
-  g_overlay.font = g_overlay.painter->CreateTexture(static_cast<u32>(width), static_cast<u32>(height), pixels);
+  g_overlay.font =
+      g_overlay.painter->CreateTexture(static_cast<u32>(width), static_cast<u32>(height), pixels);
   atlas.SetTexID(g_overlay.font.Get());
 }
 
@@ -78,7 +80,8 @@ std::shared_ptr<const FrameDrawData> CopyDrawData(const ImDrawData& source) {
     const u32 firstVertex = static_cast<u32>(data->vertices.size());
     for (const ImDrawCmd& command : list->CmdBuffer) {
       if (command.UserCallback != nullptr || command.ElemCount == 0) continue;
-      data->calls.push_back({command.ClipRect, wgpu::TextureView(static_cast<WGPUTextureView>(command.GetTexID())),
+      data->calls.push_back({command.ClipRect,
+                             wgpu::TextureView(static_cast<WGPUTextureView>(command.GetTexID())),
                              command.ElemCount, firstIndex + command.IdxOffset,
                              static_cast<s32>(firstVertex + command.VtxOffset)});
     }
@@ -133,7 +136,8 @@ void shutdown() {
 void process_event(const SDL_Event& event) {
   if (!HasContext()) return;
   SDL_Event copy = event;
-  if (SDL_Renderer* renderer = window::get_sdl_renderer()) SDL_ConvertEventToRenderCoordinates(renderer, &copy);
+  if (SDL_Renderer* renderer = window::get_sdl_renderer())
+    SDL_ConvertEventToRenderCoordinates(renderer, &copy);
   FeedEvent(copy);
 }
 
@@ -191,11 +195,14 @@ std::shared_ptr<const FrameDrawData> render_frame_data() {
   return nullptr;
 }
 
-void render(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass) { g_overlay.painter->Paint(data, pass); }
+void render(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass) {
+  g_overlay.painter->Paint(data, pass);
+}
 
 void* add_texture(u32 width, u32 height, const u8* pixels) {
   if (!g_overlay.painter) return CreateSdlTexture(width, height, pixels);
-  return g_overlay.textures.emplace_back(g_overlay.painter->CreateTexture(width, height, pixels)).Get();
+  return g_overlay.textures.emplace_back(g_overlay.painter->CreateTexture(width, height, pixels))
+      .Get();
 }
 
 }  // namespace ochre::imgui

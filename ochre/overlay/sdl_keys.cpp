@@ -52,18 +52,20 @@ struct Print {
   ImGuiKey key;
 };
 constexpr Print kPrints[] = {
-    {SDLK_APOSTROPHE, ImGuiKey_Apostrophe},     {SDLK_COMMA, ImGuiKey_Comma},
-    {SDLK_MINUS, ImGuiKey_Minus},               {SDLK_PERIOD, ImGuiKey_Period},
-    {SDLK_SLASH, ImGuiKey_Slash},               {SDLK_SEMICOLON, ImGuiKey_Semicolon},
-    {SDLK_EQUALS, ImGuiKey_Equal},              {SDLK_LEFTBRACKET, ImGuiKey_LeftBracket},
-    {SDLK_BACKSLASH, ImGuiKey_Backslash},       {SDLK_RIGHTBRACKET, ImGuiKey_RightBracket},
+    {SDLK_APOSTROPHE, ImGuiKey_Apostrophe}, {SDLK_COMMA, ImGuiKey_Comma},
+    {SDLK_MINUS, ImGuiKey_Minus},           {SDLK_PERIOD, ImGuiKey_Period},
+    {SDLK_SLASH, ImGuiKey_Slash},           {SDLK_SEMICOLON, ImGuiKey_Semicolon},
+    {SDLK_EQUALS, ImGuiKey_Equal},          {SDLK_LEFTBRACKET, ImGuiKey_LeftBracket},
+    {SDLK_BACKSLASH, ImGuiKey_Backslash},   {SDLK_RIGHTBRACKET, ImGuiKey_RightBracket},
     {SDLK_GRAVE, ImGuiKey_GraveAccent},
 };
 
 // Both enumerations count these keys in the same order.
 template <class T>
 ImGuiKey InRange(T value, T first, T last, ImGuiKey key) {
-  return value >= first && value <= last ? static_cast<ImGuiKey>(key + static_cast<int>(value - first)) : ImGuiKey_None;
+  return value >= first && value <= last
+             ? static_cast<ImGuiKey>(key + static_cast<int>(value - first))
+             : ImGuiKey_None;
 }
 
 }  // namespace

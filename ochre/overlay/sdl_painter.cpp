@@ -26,11 +26,12 @@ void PaintList(SDL_Renderer* renderer, const ImDrawData& data, const ImDrawList&
     if (clip.w <= 0 || clip.h <= 0) continue;
     SDL_SetRenderClipRect(renderer, &clip);
     const ImDrawVert* vertices = list.VtxBuffer.Data + command.VtxOffset;
-    SDL_RenderGeometryRaw(renderer, static_cast<SDL_Texture*>(command.GetTexID()), &vertices->pos.x, sizeof(ImDrawVert),
-                          colors.data() + command.VtxOffset, sizeof(SDL_FColor), &vertices->uv.x, sizeof(ImDrawVert),
+    SDL_RenderGeometryRaw(renderer, static_cast<SDL_Texture*>(command.GetTexID()), &vertices->pos.x,
+                          sizeof(ImDrawVert), colors.data() + command.VtxOffset, sizeof(SDL_FColor),
+                          &vertices->uv.x, sizeof(ImDrawVert),
                           list.VtxBuffer.Size - static_cast<int>(command.VtxOffset),
-                          list.IdxBuffer.Data + command.IdxOffset, static_cast<int>(command.ElemCount),
-                          sizeof(ImDrawIdx));
+                          list.IdxBuffer.Data + command.IdxOffset,
+                          static_cast<int>(command.ElemCount), sizeof(ImDrawIdx));
   }
 }
 

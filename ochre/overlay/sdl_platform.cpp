@@ -21,9 +21,9 @@ struct PlatformState {
 PlatformState g_platform;
 
 constexpr std::array<SDL_SystemCursor, ImGuiMouseCursor_COUNT> kCursors = {
-    SDL_SYSTEM_CURSOR_DEFAULT,     SDL_SYSTEM_CURSOR_TEXT,        SDL_SYSTEM_CURSOR_MOVE,
-    SDL_SYSTEM_CURSOR_NS_RESIZE,   SDL_SYSTEM_CURSOR_EW_RESIZE,   SDL_SYSTEM_CURSOR_NESW_RESIZE,
-    SDL_SYSTEM_CURSOR_NWSE_RESIZE, SDL_SYSTEM_CURSOR_POINTER,     SDL_SYSTEM_CURSOR_NOT_ALLOWED};
+    SDL_SYSTEM_CURSOR_DEFAULT,     SDL_SYSTEM_CURSOR_TEXT,      SDL_SYSTEM_CURSOR_MOVE,
+    SDL_SYSTEM_CURSOR_NS_RESIZE,   SDL_SYSTEM_CURSOR_EW_RESIZE, SDL_SYSTEM_CURSOR_NESW_RESIZE,
+    SDL_SYSTEM_CURSOR_NWSE_RESIZE, SDL_SYSTEM_CURSOR_POINTER,   SDL_SYSTEM_CURSOR_NOT_ALLOWED};
 
 const char* GetClipboard(void*) {
   SDL_free(g_platform.clipboard);
@@ -90,7 +90,8 @@ void FeedGamepad() {
   io.BackendFlags &= ~ImGuiBackendFlags_HasGamepad;
   if (gamepad == nullptr) return;
   io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
-  for (const PadButton& button : kPadButtons) io.AddKeyEvent(button.key, SDL_GetGamepadButton(gamepad, button.button));
+  for (const PadButton& button : kPadButtons)
+    io.AddKeyEvent(button.key, SDL_GetGamepadButton(gamepad, button.button));
   for (const PadAxis& axis : kPadAxes) {
     const f32 range = static_cast<f32>(axis.full - axis.rest);
     const f32 value = static_cast<f32>(SDL_GetGamepadAxis(gamepad, axis.axis) - axis.rest) / range;
@@ -121,7 +122,8 @@ void FeedEvent(const SDL_Event& event) {
   ImGuiIO& io = ImGui::GetIO();
   switch (event.type) {
     case SDL_EVENT_MOUSE_MOTION:
-      io.AddMouseSourceEvent(event.motion.which == SDL_TOUCH_MOUSEID ? ImGuiMouseSource_TouchScreen : ImGuiMouseSource_Mouse);
+      io.AddMouseSourceEvent(event.motion.which == SDL_TOUCH_MOUSEID ? ImGuiMouseSource_TouchScreen
+                                                                     : ImGuiMouseSource_Mouse);
       io.AddMousePosEvent(event.motion.x, event.motion.y);
       break;
     case SDL_EVENT_MOUSE_WHEEL: io.AddMouseWheelEvent(-event.wheel.x, event.wheel.y); break;
@@ -145,7 +147,8 @@ void BeginPlatformFrame() {
   const u64 now = SDL_GetTicksNS();
   const f64 elapsed = static_cast<f64>(now - g_platform.lastFrame) / 1e9;
   // ImGui refuses a frame that took no time.
-  ImGui::GetIO().DeltaTime = g_platform.lastFrame == 0 ? 1.0f / 60 : std::max(static_cast<f32>(elapsed), 1e-6f);
+  ImGui::GetIO().DeltaTime =
+      g_platform.lastFrame == 0 ? 1.0f / 60 : std::max(static_cast<f32>(elapsed), 1e-6f);
   g_platform.lastFrame = now;
   UpdateTextInput();
   UpdateCursor();

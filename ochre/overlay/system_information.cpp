@@ -43,7 +43,8 @@ std::string SystemName() {
     Log.report(OCHRE_LOG_ERROR, "Unable to read the system's version");
     return distribution.empty() ? "Unknown" : distribution;
   }
-  return fmt::format("{}, {} {}", distribution.empty() ? "Unknown" : distribution, kernel.sysname, kernel.release);
+  return fmt::format("{}, {} {}", distribution.empty() ? "Unknown" : distribution, kernel.sysname,
+                     kernel.release);
 }
 
 }  // namespace

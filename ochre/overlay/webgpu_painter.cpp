@@ -96,7 +96,8 @@ wgpu::Buffer CreateBuffer(u64 size, wgpu::BufferUsage usage) {
 
 // Grows in steps, so that a window that opens slowly does not make a buffer a frame.
 void Upload(wgpu::Buffer& buffer, const void* bytes, u64 size, wgpu::BufferUsage usage) {
-  if (!buffer || buffer.GetSize() < size) buffer = CreateBuffer((size * 3 / 2 + 4095) / 4096 * 4096, usage);
+  if (!buffer || buffer.GetSize() < size)
+    buffer = CreateBuffer((size * 3 / 2 + 4095) / 4096 * 4096, usage);
   webgpu::g_queue.WriteBuffer(buffer, 0, bytes, size);
 }
 
@@ -160,10 +161,13 @@ wgpu::TextureView WebGpuPainter::CreateTexture(u32 width, u32 height, const u8* 
 
 void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass) {
   if (data.calls.empty() || data.size.x <= 0 || data.size.y <= 0) return;
-  Upload(objects_->vertices, data.vertices.data(), data.vertices.size() * sizeof(ImDrawVert), wgpu::BufferUsage::Vertex);
-  Upload(objects_->indices, data.indices.data(), data.indices.size() * sizeof(ImDrawIdx), wgpu::BufferUsage::Index);
-  const Transform transform{{2 / data.size.x, -2 / data.size.y},
-                            {-1 - 2 * data.origin.x / data.size.x, 1 + 2 * data.origin.y / data.size.y}};
+  Upload(objects_->vertices, data.vertices.data(), data.vertices.size() * sizeof(ImDrawVert),
+         wgpu::BufferUsage::Vertex);
+  Upload(objects_->indices, data.indices.data(), data.indices.size() * sizeof(ImDrawIdx),
+         wgpu::BufferUsage::Index);
+  const Transform transform{
+      {2 / data.size.x, -2 / data.size.y},
+      {-1 - 2 * data.origin.x / data.size.x, 1 + 2 * data.origin.y / data.size.y}};
   webgpu::g_queue.WriteBuffer(objects_->transform, 0, &transform, sizeof(transform));
 
   const f32 width = data.size.x * data.scale.x;
@@ -172,7 +176,8 @@ void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncod
   pass.SetPipeline(objects_->pipeline);
   pass.SetViewport(0, 0, width, height, 0, 1);
   pass.SetVertexBuffer(0, objects_->vertices);
-  pass.SetIndexBuffer(objects_->indices, sizeof(ImDrawIdx) == 2 ? wgpu::IndexFormat::Uint16 : wgpu::IndexFormat::Uint32);
+  pass.SetIndexBuffer(objects_->indices, sizeof(ImDrawIdx) == 2 ? wgpu::IndexFormat::Uint16
+                                                                : wgpu::IndexFormat::Uint32);
   for (const DrawCall& call : data.calls) {
     const f32 left = std::clamp((call.clip.x - data.origin.x) * data.scale.x, 0.0f, width);
     const f32 top = std::clamp((call.clip.y - data.origin.y) * data.scale.y, 0.0f, height);

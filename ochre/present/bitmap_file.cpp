@@ -16,7 +16,8 @@ void Put(std::string& bytes, size_t offset, T value) {
 
 }  // namespace
 
-bool write_bmp(const std::string& path, const u8* pixels, u32 width, u32 height, u32 bytesPerRow, bool swapRedBlue) {
+bool write_bmp(const std::string& path, const u8* pixels, u32 width, u32 height, u32 bytesPerRow,
+               bool swapRedBlue) {
   // Without the alpha channel: what the game leaves there would hide the picture in many viewers.
   const u64 row = (u64{width} * 3 + 3) / 4 * 4;
   const u64 size = kHeaderSize + row * height;

@@ -34,7 +34,8 @@ webgpu::Viewport LetterboxOf(gfx::Size surface, const wgpu::Extent3D& source) {
   if (window::get_present_aspect_ratio(aspect)) {
     return webgpu::calculate_present_viewport_for_aspect(surface.width, surface.height, aspect);
   }
-  return webgpu::calculate_present_viewport(surface.width, surface.height, source.width, source.height);
+  return webgpu::calculate_present_viewport(surface.width, surface.height, source.width,
+                                            source.height);
 }
 
 void RememberViewport(const webgpu::Viewport& viewport, gfx::Size surface) {
@@ -61,7 +62,8 @@ ImageRequest request_image() {
   return request;
 }
 
-std::shared_ptr<PresentationImage> compose(const wgpu::CommandEncoder& encoder, const ImageRequest& request) {
+std::shared_ptr<PresentationImage> compose(const wgpu::CommandEncoder& encoder,
+                                           const ImageRequest& request) {
   if (request.surface.width == 0 || request.surface.height == 0) return nullptr;
   std::shared_ptr<PresentationImage> image = FreeImage(request.surface);
   wgpu::RenderPassColorAttachment color;

@@ -62,7 +62,8 @@ std::string TakeRequest(u32 frame) {
   if (requested == kNoFrame || frame < requested) return {};
   g_captureRequest.frame = kNoFrame;
   if (requested == 0 || requested == frame) return std::move(g_captureRequest.path);
-  Log.report(OCHRE_LOG_ERROR, "Missed requested frame capture {} (current frame {})", requested, frame);
+  Log.report(OCHRE_LOG_ERROR, "Missed requested frame capture {} (current frame {})", requested,
+             frame);
   return {};
 }
 
@@ -74,7 +75,8 @@ wgpu::Buffer CreateReadback(const char* label, u64 size) {
   return webgpu::g_device.CreateBuffer(&descriptor);
 }
 
-std::unique_ptr<PendingFrameCapture> EncodeBufferCapture(const wgpu::CommandEncoder& encoder, std::string path) {
+std::unique_ptr<PendingFrameCapture> EncodeBufferCapture(const wgpu::CommandEncoder& encoder,
+                                                         std::string path) {
   struct Layout {
     u64 vertex, uniform, index;
   };
@@ -87,7 +89,8 @@ std::unique_ptr<PendingFrameCapture> EncodeBufferCapture(const wgpu::CommandEnco
   capture->path = std::move(path);
   encoder.CopyBufferToBuffer(gfx::g_vertexBuffer, 0, capture->buffer, 0, bytes.vertex);
   encoder.CopyBufferToBuffer(gfx::g_uniformBuffer, 0, capture->buffer, bytes.vertex, bytes.uniform);
-  encoder.CopyBufferToBuffer(gfx::g_indexBuffer, 0, capture->buffer, bytes.vertex + bytes.uniform, bytes.index);
+  encoder.CopyBufferToBuffer(gfx::g_indexBuffer, 0, capture->buffer, bytes.vertex + bytes.uniform,
+                             bytes.index);
   return capture;
 }
 
@@ -96,21 +99,28 @@ bool IsBgra(wgpu::TextureFormat format) {
 }
 
 bool IsReadable(wgpu::TextureFormat format) {
-  return IsBgra(format) || format == wgpu::TextureFormat::RGBA8Unorm || format == wgpu::TextureFormat::RGBA8UnormSrgb;
+  return IsBgra(format) || format == wgpu::TextureFormat::RGBA8Unorm ||
+         format == wgpu::TextureFormat::RGBA8UnormSrgb;
 }
 
 }  // namespace
 
-void request_frame_capture(u32 frame, const char* path) { Request(path != nullptr ? path : "frame_capture.bmp", frame); }
+void request_frame_capture(u32 frame, const char* path) {
+  Request(path != nullptr ? path : "frame_capture.bmp", frame);
+}
 
 std::unique_ptr<PendingFrameCapture> encode_frame_capture(const wgpu::CommandEncoder& encoder,
-                                                          const webgpu::PresentSource& source, u32 frame) {
+                                                          const webgpu::PresentSource& source,
+                                                          u32 frame) {
   PollMarker(frame);
   ReadEnvironmentOnce();
   std::string path = TakeRequest(frame);
   if (path.empty()) return nullptr;
-  if (std::getenv("OXBARROW_GPU_CAPTURE_BUFFERS") != nullptr) return EncodeBufferCapture(encoder, std::move(path));
-  if (!source.texture || source.size.width == 0 || source.size.height == 0 || !IsReadable(source.format)) return nullptr;
+  if (std::getenv("OXBARROW_GPU_CAPTURE_BUFFERS") != nullptr)
+    return EncodeBufferCapture(encoder, std::move(path));
+  if (!source.texture || source.size.width == 0 || source.size.height == 0 ||
+      !IsReadable(source.format))
+    return nullptr;
 
   auto capture = std::make_unique<PendingFrameCapture>();
   capture->width = source.size.width;
@@ -153,16 +163,18 @@ void complete_frame_capture(const PendingFrameCapture& capture) {
     wait = webgpu::g_instance.WaitAny(mapped, 1'000'000);
   }
   if (wait != wgpu::WaitStatus::Success || result->status != wgpu::MapAsyncStatus::Success) {
-    Log.report(OCHRE_LOG_ERROR, "Frame capture readback failed wait={} map={} message={}", static_cast<u32>(wait),
-               static_cast<u32>(result->status), result->message);
+    Log.report(OCHRE_LOG_ERROR, "Frame capture readback failed wait={} map={} message={}",
+               static_cast<u32>(wait), static_cast<u32>(result->status), result->message);
   } else {
     const u8* bytes = static_cast<const u8*>(capture.buffer.GetConstMappedRange(0, capture.size));
     if (capture.rawBuffers) {
       const bool written = write_bytes(capture.path, bytes, capture.size);
-      Log.report(OCHRE_LOG_INFO, "Captured GPU buffers to '{}' bytes={} ok={}", capture.path, capture.size, written);
+      Log.report(OCHRE_LOG_INFO, "Captured GPU buffers to '{}' bytes={} ok={}", capture.path,
+                 capture.size, written);
     } else if (write_bmp(capture.path, bytes, capture.width, capture.height, capture.bytesPerRow,
                          capture.swapRedBlue)) {
-      Log.report(OCHRE_LOG_INFO, "Captured rendered frame to '{}' ({}x{})", capture.path, capture.width, capture.height);
+      Log.report(OCHRE_LOG_INFO, "Captured rendered frame to '{}' ({}x{})", capture.path,
+                 capture.width, capture.height);
     } else {
       Log.report(OCHRE_LOG_ERROR, "Failed to write rendered frame capture to '{}'", capture.path);
     }

@@ -29,7 +29,8 @@ void request_frame_capture(u32 frame, const char* path);
 
 // Encoding thread, into the frame's own commands; null when nothing is to be captured.
 std::unique_ptr<PendingFrameCapture> encode_frame_capture(const wgpu::CommandEncoder& encoder,
-                                                          const webgpu::PresentSource& source, u32 frame);
+                                                          const webgpu::PresentSource& source,
+                                                          u32 frame);
 // After the submission; waits for the GPU.
 void complete_frame_capture(const PendingFrameCapture& capture);
 

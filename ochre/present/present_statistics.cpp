@@ -34,7 +34,8 @@ PresentRing g_ring;
 std::atomic<u64> g_lastPresentSteadyNanos{0};
 
 struct PresentLatency {
-  std::atomic<u64> frames{0}, sealAndEncode{0}, queue{0}, acquire{0}, encode{0}, submit{0}, present{0};
+  std::atomic<u64> frames{0}, sealAndEncode{0}, queue{0}, acquire{0}, encode{0}, submit{0},
+      present{0};
   std::atomic<u64> nextReport{0};
 };
 PresentLatency g_presentLatency;
@@ -42,11 +43,15 @@ PresentLatency g_presentLatency;
 void ReportLatency() {
   PresentLatency& sums = g_presentLatency;
   const f64 frames = static_cast<f64>(std::max<u64>(sums.frames.exchange(0), 1));
-  const auto mean = [frames](std::atomic<u64>& sum) { return static_cast<f64>(sum.exchange(0)) / frames / 1e6; };
-  const f64 sealAndEncode = mean(sums.sealAndEncode), queue = mean(sums.queue), acquire = mean(sums.acquire);
+  const auto mean = [frames](std::atomic<u64>& sum) {
+    return static_cast<f64>(sum.exchange(0)) / frames / 1e6;
+  };
+  const f64 sealAndEncode = mean(sums.sealAndEncode), queue = mean(sums.queue),
+            acquire = mean(sums.acquire);
   const f64 encode = mean(sums.encode), submit = mean(sums.submit), present = mean(sums.present);
   Log.report(OCHRE_LOG_INFO,
-             "[present-latency] frames={} worker_seal_encode_ms={:.2f} presenter_queue_ms={:.2f} acquire_ms={:.2f} "
+             "[present-latency] frames={} worker_seal_encode_ms={:.2f} presenter_queue_ms={:.2f} "
+             "acquire_ms={:.2f} "
              "blit_encode_ms={:.2f} submit_ms={:.2f} present_ms={:.2f}",
              static_cast<u64>(frames), sealAndEncode, queue, acquire, encode, submit, present);
 }
@@ -92,7 +97,8 @@ OchrePresentTiming present_timing() {
   for (const f64 interval : intervals) sum += interval;
   timing.meanMs = sum / static_cast<f64>(intervals.size());
   f64 squares = 0;
-  for (const f64 interval : intervals) squares += (interval - timing.meanMs) * (interval - timing.meanMs);
+  for (const f64 interval : intervals)
+    squares += (interval - timing.meanMs) * (interval - timing.meanMs);
   timing.deviationMs = std::sqrt(squares / static_cast<f64>(intervals.size()));
   std::sort(intervals.begin(), intervals.end());
   timing.p95Ms = intervals[(intervals.size() - 1) * 95 / 100];

@@ -28,12 +28,13 @@ struct ImageRequest {
 ImageRequest request_image();  // the thread that seals, with the GPU mutex
 
 // Encodes the game's picture in its letterbox with the overlay on top. Encoding thread.
-std::shared_ptr<PresentationImage> compose(const wgpu::CommandEncoder& encoder, const ImageRequest& request);
+std::shared_ptr<PresentationImage> compose(const wgpu::CommandEncoder& encoder,
+                                           const ImageRequest& request);
 
 struct PresentationJob {
   std::shared_ptr<PresentationImage> image;
   u64 frame = 0;
-  u64 targetNanos = 0;  // steady clock; 0: at once
+  u64 targetNanos = 0;    // steady clock; 0: at once
   bool extra = false;     // an image between two frames
   bool repeated = false;  // an extra one that shows the frame again
   u64 publishNanos = 0;

@@ -67,7 +67,8 @@ wgpu::Texture AcquireSurfaceTexture() {
   switch (acquired.status) {
     case wgpu::SurfaceGetCurrentTextureStatus::SuccessOptimal: return acquired.texture;
     case wgpu::SurfaceGetCurrentTextureStatus::SuccessSuboptimal:
-      Log.report(OCHRE_LOG_INFO, "Surface texture is suboptimal, deferring swapchain reconfiguration");
+      Log.report(OCHRE_LOG_INFO,
+                 "Surface texture is suboptimal, deferring swapchain reconfiguration");
       g_surfaceReconfigurePending = true;
       return acquired.texture;
     case wgpu::SurfaceGetCurrentTextureStatus::Timeout:
@@ -91,7 +92,8 @@ wgpu::Texture AcquireSurfaceTexture() {
   return nullptr;
 }
 
-wgpu::CommandBuffer EncodeBlit(const wgpu::Texture& surfaceTexture, const PresentationImage& image) {
+wgpu::CommandBuffer EncodeBlit(const wgpu::Texture& surfaceTexture,
+                               const PresentationImage& image) {
   wgpu::CommandEncoderDescriptor encoderDescriptor;
   encoderDescriptor.label = "Presentation encoder";
   const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder(&encoderDescriptor);
@@ -152,7 +154,8 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   const window::SurfaceLock surfaceLock;
   const std::lock_guard lock(g_surfaceMutex);
   times.lock = Since(clock);
-  if (MustWaitForResize() || (!g_surfaceReconfigurePending && webgpu::g_surface && !SurfaceFits())) return false;
+  if (MustWaitForResize() || (!g_surfaceReconfigurePending && webgpu::g_surface && !SurfaceFits()))
+    return false;
   g_latencyLimit.WaitForLastPresent();
   const wgpu::Texture texture = AcquireSurfaceTexture();
   times.acquire = Since(clock);
@@ -161,7 +164,8 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   times.encode = Since(clock);
   submit_staging_commands(commands);
   times.submit = Since(clock);
-  if (job.targetNanos != 0) platform::SleepThenSpinUntil(static_cast<s64>(job.targetNanos), kSpinNanos);
+  if (job.targetNanos != 0)
+    platform::SleepThenSpinUntil(static_cast<s64>(job.targetNanos), kSpinNanos);
   times.schedule = Since(clock);
   // The window may have changed while this image waited for its time.
   if (MustWaitForResize() || g_surfaceRecreatePending || !SurfaceFits()) return false;
@@ -194,10 +198,11 @@ void CheckForStall(u64 total, const JobTimes& times) {
   }
   const auto ms = [](u64 nanos) { return static_cast<f64>(nanos) / 1e6; };
   Log.report(OCHRE_LOG_WARNING,
-             "Presentation job took {:.1f} ms (surface lock {:.1f}, acquire {:.1f}, encode {:.1f}, finish {:.1f}, submit "
+             "Presentation job took {:.1f} ms (surface lock {:.1f}, acquire {:.1f}, encode {:.1f}, "
+             "finish {:.1f}, submit "
              "{:.1f}, schedule wait {:.1f}, present {:.1f}){}",
-             ms(total), ms(times.lock), ms(times.acquire), ms(times.encode), 0.0, ms(times.submit), ms(times.schedule),
-             ms(times.present), rebuild ? "; rebuilding the surface" : "");
+             ms(total), ms(times.lock), ms(times.acquire), ms(times.encode), 0.0, ms(times.submit),
+             ms(times.schedule), ms(times.present), rebuild ? "; rebuilding the surface" : "");
   if (rebuild) g_surfaceReconfigurePending = true;
 }
 
@@ -207,7 +212,8 @@ void PresentJob(const PresentationJob& job) {
   JobTimes times;
   if (Present(job, times)) {
     if (!job.extra && job.publishNanos != 0) {
-      add_present_cost({start - job.publishNanos, times.acquire, times.encode, times.submit, times.present});
+      add_present_cost(
+          {start - job.publishNanos, times.acquire, times.encode, times.submit, times.present});
     }
     record_successful_present(job.repeated);
   }
@@ -218,7 +224,8 @@ void PresenterMain() {
   platform::NameCurrentThread("Ochre presenter");
   g_presenter.threadId = platform::CurrentThreadId();
   if (!SDL_SetCurrentThreadPriority(SDL_THREAD_PRIORITY_HIGH)) {
-    Log.report(OCHRE_LOG_WARNING, "Could not raise the asynchronous presenter thread priority: {}", SDL_GetError());
+    Log.report(OCHRE_LOG_WARNING, "Could not raise the asynchronous presenter thread priority: {}",
+               SDL_GetError());
   }
   std::unique_lock lock(g_presenter.mutex);
   while (true) {
@@ -246,7 +253,8 @@ void DropStaleJobs(size_t incoming) {
   }
   if (dropped == 0 || Now() - g_presenter.lastDropWarning < 1000 * kMilli) return;
   g_presenter.lastDropWarning = Now();
-  Log.report(OCHRE_LOG_WARNING, "Presenter fell behind; dropped {} stale presentation jobs", dropped);
+  Log.report(OCHRE_LOG_WARNING, "Presenter fell behind; dropped {} stale presentation jobs",
+             dropped);
 }
 
 }  // namespace
@@ -291,9 +299,11 @@ bool stop_presenter() {
     g_presenter.stop = true;
     g_presenter.changed.notify_all();
     // A window that the desktop hides can hold an acquire for ever.
-    if (!g_presenter.changed.wait_for(lock, std::chrono::seconds(5), [] { return g_presenter.finished; })) {
+    if (!g_presenter.changed.wait_for(lock, std::chrono::seconds(5),
+                                      [] { return g_presenter.finished; })) {
       g_presenter.thread.detach();
-      Log.report(OCHRE_LOG_WARNING, "The presenter is stuck in the window system and is left behind");
+      Log.report(OCHRE_LOG_WARNING,
+                 "The presenter is stuck in the window system and is left behind");
       return false;
     }
     lock.unlock();

@@ -18,7 +18,8 @@ u32 g_customEvents = 0;  // the first of SDL's types that are ours
 bool SDLCALL WatchEvents(void*, SDL_Event* event) {
   switch (event->type) {
     case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
-      g_state.nativeSize = u64{static_cast<u32>(event->window.data1)} << 32 | static_cast<u32>(event->window.data2);
+      g_state.nativeSize =
+          u64{static_cast<u32>(event->window.data1)} << 32 | static_cast<u32>(event->window.data2);
       [[fallthrough]];
     case SDL_EVENT_WINDOW_RESIZED:
     case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED: g_state.nativeResizePending = true; break;
@@ -51,13 +52,17 @@ void AppendSpecificRecord(const SDL_Event& event) {
       break;
     case SDL_EVENT_WINDOW_RESIZED:
     case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED: AppendWindowSize(OCHRE_WINDOW_RESIZED); break;
-    case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED: AppendWindowSize(OCHRE_DISPLAY_SCALE_CHANGED); break;
+    case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED:
+      AppendWindowSize(OCHRE_DISPLAY_SCALE_CHANGED);
+      break;
     case SDL_EVENT_KEY_DOWN:
-      if (!event.key.repeat && event.key.key == SDLK_RETURN && (event.key.mod & SDL_KMOD_ALT) != 0) ToggleFullscreen();
+      if (!event.key.repeat && event.key.key == SDLK_RETURN && (event.key.mod & SDL_KMOD_ALT) != 0)
+        ToggleFullscreen();
       break;
     case SDL_EVENT_MOUSE_WHEEL: input::set_mouse_scroll(event.wheel.x, event.wheel.y); break;
     case SDL_EVENT_GAMEPAD_ADDED:
-      Append(OCHRE_CONTROLLER_ADDED).controller = static_cast<u32>(input::add_controller(event.gdevice.which));
+      Append(OCHRE_CONTROLLER_ADDED).controller =
+          static_cast<u32>(input::add_controller(event.gdevice.which));
       break;
     case SDL_EVENT_GAMEPAD_REMOVED:
       input::remove_controller(event.gdevice.which);
@@ -69,7 +74,8 @@ void AppendSpecificRecord(const SDL_Event& event) {
       }
       break;
     default:
-      if (g_customEvents != 0 && event.type == g_customEvents + static_cast<u32>(CustomEvent::kResize)) {
+      if (g_customEvents != 0 &&
+          event.type == g_customEvents + static_cast<u32>(CustomEvent::kResize)) {
         AppendWindowSize(OCHRE_WINDOW_RESIZED);
       }
       break;

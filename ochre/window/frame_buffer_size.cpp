@@ -7,8 +7,8 @@ namespace ochre::window {
 namespace {
 
 constexpr f32 kWide = 16.0f / 9.0f;
-constexpr f64 kWideFactor = 1.7777777910232544;    // kWide, widened
-constexpr f64 kWideInverse = 0.5624999958090484;   // and its reciprocal
+constexpr f64 kWideFactor = 1.7777777910232544;   // kWide, widened
+constexpr f64 kWideInverse = 0.5624999958090484;  // and its reciprocal
 constexpr f32 kNarrowestWindow = 8.0f / 27.0f;
 
 u32 AtLeastOne(long value) { return static_cast<u32>(std::max(value, 1l)); }
@@ -41,7 +41,8 @@ f32 FittingFactor(gfx::Size pixels, gfx::Size configured) {
 }
 
 gfx::Size ScaledToWindowShape(f32 scale, gfx::Size pixels, gfx::Size configured) {
-  f32 aspect = pixels.height == 0 ? 0 : static_cast<f32>(pixels.width) / static_cast<f32>(pixels.height);
+  f32 aspect =
+      pixels.height == 0 ? 0 : static_cast<f32>(pixels.width) / static_cast<f32>(pixels.height);
   aspect = aspect > 0 ? std::max(aspect, kNarrowestWindow) : 1.0f;
   if (aspect >= static_cast<f32>(configured.width) / static_cast<f32>(configured.height)) {
     const u32 height = AtLeastOne(std::lround(scale * static_cast<f32>(configured.height)));
@@ -53,7 +54,8 @@ gfx::Size ScaledToWindowShape(f32 scale, gfx::Size pixels, gfx::Size configured)
 
 }  // namespace
 
-gfx::Size frame_buffer_size(const FrameBufferRules& rules, gfx::Size windowPixels, gfx::Size configured) {
+gfx::Size frame_buffer_size(const FrameBufferRules& rules, gfx::Size windowPixels,
+                            gfx::Size configured) {
   const bool valid = configured.width != 0 && configured.height != 0;
   const bool scaled = rules.scale > 0 && valid;
   if (rules.force169 && windowPixels.width != 0 && windowPixels.height != 0) {

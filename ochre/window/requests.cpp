@@ -17,12 +17,15 @@ enum class Change { kDone, kUnchanged, kFailed };
 Change Applied(bool done) { return done ? Change::kDone : Change::kFailed; }
 
 Change EnterWindowed(SDL_Window* window) {
-  return Applied(SDL_SetWindowFullscreen(window, false) && SDL_SetWindowFullscreenMode(window, nullptr));
+  return Applied(SDL_SetWindowFullscreen(window, false) &&
+                 SDL_SetWindowFullscreenMode(window, nullptr));
 }
 
 Change EnterBorderless(SDL_Window* window) {
-  if (SDL_GetWindowFullscreenMode(window) != nullptr && !SDL_SetWindowFullscreen(window, false)) return Change::kFailed;
-  return Applied(SDL_SetWindowFullscreenMode(window, nullptr) && SDL_SetWindowFullscreen(window, true));
+  if (SDL_GetWindowFullscreenMode(window) != nullptr && !SDL_SetWindowFullscreen(window, false))
+    return Change::kFailed;
+  return Applied(SDL_SetWindowFullscreenMode(window, nullptr) &&
+                 SDL_SetWindowFullscreen(window, true));
 }
 
 Change EnterExclusive(SDL_Window* window) {
@@ -32,20 +35,24 @@ Change EnterExclusive(SDL_Window* window) {
   const f32 rate = static_cast<f32>(std::max(60u, ochre_get_frame_interpolation_fps()));
   SDL_DisplayMode closest{};
   if (!SDL_GetClosestFullscreenDisplayMode(display, desktop->w, desktop->h, rate, true, &closest)) {
-    Log.report(OCHRE_LOG_WARNING, "No exclusive fullscreen mode near {:.0f} Hz is available: {}", rate, SDL_GetError());
+    Log.report(OCHRE_LOG_WARNING, "No exclusive fullscreen mode near {:.0f} Hz is available: {}",
+               rate, SDL_GetError());
     return Change::kUnchanged;
   }
   const SDL_DisplayMode* current = SDL_GetWindowFullscreenMode(window);
-  if (g_state.displayMode == OCHRE_DISPLAY_EXCLUSIVE && current != nullptr && current->w == closest.w &&
-      current->h == closest.h && current->refresh_rate == closest.refresh_rate) {
+  if (g_state.displayMode == OCHRE_DISPLAY_EXCLUSIVE && current != nullptr &&
+      current->w == closest.w && current->h == closest.h &&
+      current->refresh_rate == closest.refresh_rate) {
     return Change::kUnchanged;
   }
-  if (g_state.displayMode != OCHRE_DISPLAY_EXCLUSIVE && get_fullscreen() && !SDL_SetWindowFullscreen(window, false)) {
+  if (g_state.displayMode != OCHRE_DISPLAY_EXCLUSIVE && get_fullscreen() &&
+      !SDL_SetWindowFullscreen(window, false)) {
     return Change::kFailed;
   }
-  if (!SDL_SetWindowFullscreenMode(window, &closest) || !SDL_SetWindowFullscreen(window, true)) return Change::kFailed;
-  Log.report(OCHRE_LOG_INFO, "Exclusive fullscreen requested at {}x{} {:.3f} Hz", closest.w, closest.h,
-             closest.refresh_rate);
+  if (!SDL_SetWindowFullscreenMode(window, &closest) || !SDL_SetWindowFullscreen(window, true))
+    return Change::kFailed;
+  Log.report(OCHRE_LOG_INFO, "Exclusive fullscreen requested at {}x{} {:.3f} Hz", closest.w,
+             closest.h, closest.refresh_rate);
   return Change::kDone;
 }
 
@@ -65,7 +72,9 @@ void set_fullscreen(bool fullscreen) {
   set_display_mode(fullscreen ? OCHRE_DISPLAY_BORDERLESS : OCHRE_DISPLAY_WINDOWED);
 }
 
-bool get_fullscreen() { return (SDL_GetWindowFlags(get_sdl_window()) & SDL_WINDOW_FULLSCREEN) != 0; }
+bool get_fullscreen() {
+  return (SDL_GetWindowFlags(get_sdl_window()) & SDL_WINDOW_FULLSCREEN) != 0;
+}
 
 OchreDisplayMode get_display_mode() { return g_state.displayMode; }
 
@@ -116,7 +125,9 @@ void request_frame_buffer_resize() {
   Warn(push_custom_event(CustomEvent::kResize), "Failed to push SDL event for future resize: {}");
 }
 
-void set_frame_buffer_scale(f32 scale) { StoreAndResize(g_state.frameBufferScale, std::max(scale, 0.0f)); }
+void set_frame_buffer_scale(f32 scale) {
+  StoreAndResize(g_state.frameBufferScale, std::max(scale, 0.0f));
+}
 void set_frame_buffer_aspect_fit(bool fit) { StoreAndResize(g_state.aspectFit, fit); }
 void set_force_aspect_16_9(bool force) { StoreAndResize(g_state.force169, force); }
 void set_present_surface_fill(bool fill) { g_state.surfaceFill = fill; }

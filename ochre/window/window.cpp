@@ -30,9 +30,15 @@ class Properties {
  public:
   ~Properties() { SDL_DestroyProperties(id_); }
   SDL_PropertiesID id() const { return id_; }
-  bool Set(const char* name, const char* value) { return Check(name, SDL_SetStringProperty(id_, name, value)); }
-  bool Set(const char* name, s64 value) { return Check(name, SDL_SetNumberProperty(id_, name, value)); }
-  bool Set(const char* name, void* value) { return Check(name, SDL_SetPointerProperty(id_, name, value)); }
+  bool Set(const char* name, const char* value) {
+    return Check(name, SDL_SetStringProperty(id_, name, value));
+  }
+  bool Set(const char* name, s64 value) {
+    return Check(name, SDL_SetNumberProperty(id_, name, value));
+  }
+  bool Set(const char* name, void* value) {
+    return Check(name, SDL_SetPointerProperty(id_, name, value));
+  }
 
  private:
   static bool Check(const char* name, bool done) {
@@ -44,9 +50,10 @@ class Properties {
 
 void SetIcon(SDL_Window* window) {
   if (g_config.iconRGBA8 == nullptr || g_config.iconWidth == 0 || g_config.iconHeight == 0) return;
-  SDL_Surface* icon = SDL_CreateSurfaceFrom(static_cast<int>(g_config.iconWidth), static_cast<int>(g_config.iconHeight),
-                                            SDL_PIXELFORMAT_RGBA32, const_cast<u8*>(g_config.iconRGBA8),
-                                            static_cast<int>(4 * g_config.iconWidth));
+  SDL_Surface* icon = SDL_CreateSurfaceFrom(
+      static_cast<int>(g_config.iconWidth), static_cast<int>(g_config.iconHeight),
+      SDL_PIXELFORMAT_RGBA32, const_cast<u8*>(g_config.iconRGBA8),
+      static_cast<int>(4 * g_config.iconWidth));
   if (icon == nullptr) Log.fatal("Failed to create icon surface: {}", SDL_GetError());
   if (!SDL_SetWindowIcon(window, icon)) {
     Log.report(OCHRE_LOG_WARNING, "Failed to set window icon: {}", SDL_GetError());
@@ -56,7 +63,8 @@ void SetIcon(SDL_Window* window) {
 
 OchreWindowSize ReadNativeSize(SDL_Window* window) {
   int width = 0, height = 0, pixelWidth = 0, pixelHeight = 0;
-  if (!SDL_GetWindowSize(window, &width, &height)) Log.fatal("Failed to get window size: {}", SDL_GetError());
+  if (!SDL_GetWindowSize(window, &width, &height))
+    Log.fatal("Failed to get window size: {}", SDL_GetError());
   if (!SDL_GetWindowSizeInPixels(window, &pixelWidth, &pixelHeight)) {
     Log.fatal("Failed to get window size in pixels: {}", SDL_GetError());
   }
@@ -70,8 +78,9 @@ OchreWindowSize ReadNativeSize(SDL_Window* window) {
 }
 
 bool SameSize(const OchreWindowSize& a, const OchreWindowSize& b) {
-  return a.width == b.width && a.height == b.height && a.fbWidth == b.fbWidth && a.fbHeight == b.fbHeight &&
-         a.nativeFbWidth == b.nativeFbWidth && a.nativeFbHeight == b.nativeFbHeight && a.scale == b.scale;
+  return a.width == b.width && a.height == b.height && a.fbWidth == b.fbWidth &&
+         a.fbHeight == b.fbHeight && a.nativeFbWidth == b.nativeFbWidth &&
+         a.nativeFbHeight == b.nativeFbHeight && a.scale == b.scale;
 }
 
 }  // namespace
@@ -88,7 +97,8 @@ bool initialize() {
     Log.report(OCHRE_LOG_ERROR, "Error disabling screensaver: {}", SDL_GetError());
     return false;
   }
-  return !g_config.allowJoystickBackgroundEvents || SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
+  return !g_config.allowJoystickBackgroundEvents ||
+         SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
 }
 
 bool create_window(OchreBackend backend) {
@@ -103,7 +113,8 @@ bool create_window(OchreBackend backend) {
 
   Properties properties;
   if (!properties.Set(SDL_PROP_WINDOW_CREATE_TITLE_STRING, g_config.appName) ||
-      !properties.Set(SDL_PROP_WINDOW_CREATE_X_NUMBER, x) || !properties.Set(SDL_PROP_WINDOW_CREATE_Y_NUMBER, y) ||
+      !properties.Set(SDL_PROP_WINDOW_CREATE_X_NUMBER, x) ||
+      !properties.Set(SDL_PROP_WINDOW_CREATE_Y_NUMBER, y) ||
       !properties.Set(SDL_PROP_WINDOW_CREATE_WIDTH_NUMBER, width) ||
       !properties.Set(SDL_PROP_WINDOW_CREATE_HEIGHT_NUMBER, height) ||
       !properties.Set(SDL_PROP_WINDOW_CREATE_FLAGS_NUMBER, static_cast<s64>(flags))) {
@@ -115,7 +126,8 @@ bool create_window(OchreBackend backend) {
     return false;
   }
   SDL_SetWindowMinimumSize(window, kMinimumWidth, kMinimumHeight);
-  g_state.displayMode = g_config.startFullscreen ? OCHRE_DISPLAY_BORDERLESS : OCHRE_DISPLAY_WINDOWED;
+  g_state.displayMode =
+      g_config.startFullscreen ? OCHRE_DISPLAY_BORDERLESS : OCHRE_DISPLAY_WINDOWED;
   g_state.nativeSize = 0;
   g_state.syncedSize = {};
   SetIcon(window);
@@ -125,12 +137,14 @@ bool create_window(OchreBackend backend) {
 
 bool create_renderer() {
   Properties properties;
-  if (!properties.Set(SDL_PROP_RENDERER_CREATE_WINDOW_POINTER, static_cast<void*>(get_sdl_window())) ||
+  if (!properties.Set(SDL_PROP_RENDERER_CREATE_WINDOW_POINTER,
+                      static_cast<void*>(get_sdl_window())) ||
       !properties.Set(SDL_PROP_RENDERER_CREATE_PRESENT_VSYNC_NUMBER, s64{0})) {
     return false;
   }
   g_state.renderer = SDL_CreateRendererWithProperties(properties.id());
-  if (g_state.renderer == nullptr) Log.report(OCHRE_LOG_ERROR, "Failed to create renderer: {}", SDL_GetError());
+  if (g_state.renderer == nullptr)
+    Log.report(OCHRE_LOG_ERROR, "Failed to create renderer: {}", SDL_GetError());
   return g_state.renderer != nullptr;
 }
 
@@ -189,11 +203,13 @@ void sync_frame_buffer_size() {
   g_state.syncedSize = size;
   if (g_state.renderer != nullptr) {
     SDL_SetRenderLogicalPresentation(g_state.renderer, static_cast<int>(size.nativeFbWidth),
-                                     static_cast<int>(size.nativeFbHeight), SDL_LOGICAL_PRESENTATION_DISABLED);
+                                     static_cast<int>(size.nativeFbHeight),
+                                     SDL_LOGICAL_PRESENTATION_DISABLED);
     SDL_SetRenderScale(g_state.renderer, size.scale, size.scale);
   }
   const SurfaceLock surfaceLock;
-  webgpu::resize_swapchain(size.fbWidth, size.fbHeight, size.nativeFbWidth, size.nativeFbHeight, false);
+  webgpu::resize_swapchain(size.fbWidth, size.fbHeight, size.nativeFbWidth, size.nativeFbHeight,
+                           false);
 }
 
 bool get_present_aspect_ratio(f32& aspect) {

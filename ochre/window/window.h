@@ -9,7 +9,7 @@ struct SDL_Renderer;
 
 namespace ochre::window {
 
-// --- Life ------------------------------------------------------------------------------------------
+// ---- Life ----
 
 bool initialize();
 bool initialize_event_watch();
@@ -19,16 +19,17 @@ void show_window();
 void destroy_window();
 void shutdown();
 
-// --- Every frame -------------------------------------------------------------------------------------
+// ---- Every frame ----
 
-// The list ends with OCHRE_NONE and stays valid until the next call. Blocks while the game is paused.
+// The list ends with OCHRE_NONE and stays valid until the next call. Blocks while the game is
+// paused.
 const OchreEvent* poll_events();
 void pump_events();
 bool is_paused();
 // Resizes the render targets when the window or the game's frame buffer changed.
 void sync_frame_buffer_size();
 
-// --- Any thread ------------------------------------------------------------------------------------------
+// ---- Any thread ----
 
 bool is_presentable();
 bool native_resize_pending();
@@ -41,7 +42,7 @@ SDL_Window* get_sdl_window();
 SDL_Renderer* get_sdl_renderer();
 void set_surface_ready(bool ready);
 
-// --- Requests ------------------------------------------------------------------------------------------------
+// ---- Requests ----
 
 void set_title(const char* title);
 void set_fullscreen(bool fullscreen);

@@ -37,15 +37,96 @@ struct CopyCase {
 };
 
 const CopyCase kCases[] = {
-    {"direct", GX_TF_RGBA8, {0, 0, 640, 528}, 640, 528, false, {}, false, {200, 100, 50, 255}, {0, 0, 255, 128}},
-    {"part", GX_TF_RGBA8, {16, 200, 64, 128}, 64, 128, false, {}, false, {200, 100, 50, 255}, {0, 0, 255, 128}},
-    {"scaled", GX_TF_RGBA8, {0, 0, 640, 528}, 100, 50, false, {}, false, {200, 100, 50, 255}, {0, 0, 255, 128}},
-    {"half", GX_TF_RGBA8, {0, 0, 640, 528}, 320, 264, true, {}, false, {200, 100, 50, 255}, {0, 0, 255, 128}},
-    {"opaque", GX_TF_RGBA8, {0, 0, 640, 528}, 640, 528, false, {}, true, {200, 100, 50, 255}, {0, 0, 255, 255}},
-    {"darkened", GX_TF_RGBA8, {0, 0, 640, 528}, 640, 528, false, {{0, 32, 0}}, false, {100, 50, 25, 255}, {0, 0, 127, 128}},
-    {"red", GX_CTF_R8, {0, 0, 640, 528}, 640, 528, false, {}, false, {200, 200, 200, 200}, {0, 0, 0, 0}},
-    {"alpha", GX_CTF_A8, {0, 0, 640, 528}, 640, 528, false, {}, false, {255, 255, 255, 255}, {128, 128, 128, 128}},
-    {"depth", GX_TF_Z24X8, {0, 0, 640, 528}, 640, 528, false, {}, false, {64, 0, 0, 255}, {192, 0, 0, 255}},
+    {"direct",
+     GX_TF_RGBA8,
+     {0, 0, 640, 528},
+     640,
+     528,
+     false,
+     {},
+     false,
+     {200, 100, 50, 255},
+     {0, 0, 255, 128}},
+    {"part",
+     GX_TF_RGBA8,
+     {16, 200, 64, 128},
+     64,
+     128,
+     false,
+     {},
+     false,
+     {200, 100, 50, 255},
+     {0, 0, 255, 128}},
+    {"scaled",
+     GX_TF_RGBA8,
+     {0, 0, 640, 528},
+     100,
+     50,
+     false,
+     {},
+     false,
+     {200, 100, 50, 255},
+     {0, 0, 255, 128}},
+    {"half",
+     GX_TF_RGBA8,
+     {0, 0, 640, 528},
+     320,
+     264,
+     true,
+     {},
+     false,
+     {200, 100, 50, 255},
+     {0, 0, 255, 128}},
+    {"opaque",
+     GX_TF_RGBA8,
+     {0, 0, 640, 528},
+     640,
+     528,
+     false,
+     {},
+     true,
+     {200, 100, 50, 255},
+     {0, 0, 255, 255}},
+    {"darkened",
+     GX_TF_RGBA8,
+     {0, 0, 640, 528},
+     640,
+     528,
+     false,
+     {{0, 32, 0}},
+     false,
+     {100, 50, 25, 255},
+     {0, 0, 127, 128}},
+    {"red",
+     GX_CTF_R8,
+     {0, 0, 640, 528},
+     640,
+     528,
+     false,
+     {},
+     false,
+     {200, 200, 200, 200},
+     {0, 0, 0, 0}},
+    {"alpha",
+     GX_CTF_A8,
+     {0, 0, 640, 528},
+     640,
+     528,
+     false,
+     {},
+     false,
+     {255, 255, 255, 255},
+     {128, 128, 128, 128}},
+    {"depth",
+     GX_TF_Z24X8,
+     {0, 0, 640, 528},
+     640,
+     528,
+     false,
+     {},
+     false,
+     {64, 0, 0, 255},
+     {192, 0, 0, 255}},
 };
 
 class CopyPass : public testing::TestWithParam<u32> {};  // samples
@@ -58,8 +139,9 @@ TEST_P(CopyPass, PutsThePictureIntoATexture) {
     renderer.Decode(TwoHalves());
     const bool converted = c.format != GX_TF_RGBA8;
     ResolveRequest request;
-    request.target = converted ? ochre::gfx::new_conv_texture(c.width, c.height, c.format, c.name)
-                               : ochre::gfx::new_render_texture(c.width, c.height, c.format, c.name);
+    request.target = converted
+                         ? ochre::gfx::new_conv_texture(c.width, c.height, c.format, c.name)
+                         : ochre::gfx::new_render_texture(c.width, c.height, c.format, c.name);
     request.rect = {0, 0, 640, 528};
     request.format = c.format;
     request.source = c.source;
@@ -71,7 +153,8 @@ TEST_P(CopyPass, PutsThePictureIntoATexture) {
     const Picture copy = test::ReadTexture(request.target->texture);
     const auto near = [&](const Color& seen, const Color& wanted) {
       const auto close = [](u8 a, u8 b) { return a - b <= 1 && b - a <= 1; };
-      return close(seen.r, wanted.r) && close(seen.g, wanted.g) && close(seen.b, wanted.b) && close(seen.a, wanted.a);
+      return close(seen.r, wanted.r) && close(seen.g, wanted.g) && close(seen.b, wanted.b) &&
+             close(seen.a, wanted.a);
     };
     // Depth's low bytes depend on rounding; the high one does not.
     Color upper = copy.At(c.width / 2, c.height / 4);
@@ -87,11 +170,12 @@ TEST_P(CopyPass, ClearsOnlyWhatWasAskedInsideTheRectangle) {
     bool color, alpha, depth;
     Color inside;
   };
-  const ClearCase cases[] = {{true, false, false, {255, 255, 0, 255}},
-                             {false, true, false, {200, 100, 50, 64}},
-                             {true, true, false, {255, 255, 0, 64}},
-                             // Behind the orange half, but in front of what was cleared to far away.
-                             {false, false, true, {0, 255, 0, 255}}};
+  const ClearCase cases[] = {
+      {true, false, false, {255, 255, 0, 255}},
+      {false, true, false, {200, 100, 50, 64}},
+      {true, true, false, {255, 255, 0, 64}},
+      // Behind the orange half, but in front of what was cleared to far away.
+      {false, false, true, {0, 255, 0, 255}}};
   TestRenderer renderer({.msaa = GetParam()});
   for (const ClearCase& c : cases) {
     renderer.BeginFrame();

@@ -31,7 +31,8 @@ CommandBytes DenseScene() {
     commands.Bp(0x41, 1 << 3 | 1 << 4 | (blend ? 1 | GX_BL_ONE << 8 | GX_BL_ONE << 5 : 0));
     const f32 x = static_cast<f32>(i * 37 % 600);
     const f32 y = static_cast<f32>(i * 53 % 500);
-    commands.FlatRectangle(x, y, 40, 28, static_cast<f32>(i * 71 % 400) / 400, (i * 0x01234567u) | 0xFF);
+    commands.FlatRectangle(x, y, 40, 28, static_cast<f32>(i * 71 % 400) / 400,
+                           (i * 0x01234567u) | 0xFF);
   }
   return commands;
 }
@@ -57,7 +58,8 @@ TEST(Frame, IsTheSameHoweverItIsEncoded) {
   }
   {
     TestRenderer renderer({.overlap = true});
-    for (int frame = 0; frame < 3; ++frame) EXPECT_EQ(renderer.Render(scene), expected) << "overlapped " << frame;
+    for (int frame = 0; frame < 3; ++frame)
+      EXPECT_EQ(renderer.Render(scene), expected) << "overlapped " << frame;
   }
   {
     const SmallStaging small;
@@ -67,7 +69,8 @@ TEST(Frame, IsTheSameHoweverItIsEncoded) {
   {
     const SmallStaging small;
     TestRenderer renderer({.overlap = true});
-    for (int frame = 0; frame < 3; ++frame) EXPECT_EQ(renderer.Render(scene), expected) << "overlapped batches " << frame;
+    for (int frame = 0; frame < 3; ++frame)
+      EXPECT_EQ(renderer.Render(scene), expected) << "overlapped batches " << frame;
   }
 }
 
@@ -113,8 +116,9 @@ TEST(Frame, WaitCallbackMayDrawAndEndFrames) {
     renderer.BeginFrame();
     renderer.Decode(scene);
     // Keeps the worker busy while this thread wants to end the frame.
-    ochre::gfx::queue_pass_preparation(
-        [](const wgpu::CommandEncoder&) { std::this_thread::sleep_for(std::chrono::microseconds(1500)); });
+    ochre::gfx::queue_pass_preparation([](const wgpu::CommandEncoder&) {
+      std::this_thread::sleep_for(std::chrono::microseconds(1500));
+    });
     renderer.EndFrame();
   }
   EXPECT_GT(g_callbacks, 100);
@@ -129,7 +133,8 @@ TEST(Frame, LeavesOutDrawsWhosePipelineIsNotReady) {
     TestRenderer renderer;
     ochre_set_skip_unready_pipelines(true);
     Picture picture = renderer.Render(scene);
-    for (int frame = 0; frame < 200 && picture.At(5, 5).r == 0; ++frame) picture = renderer.Render(scene);
+    for (int frame = 0; frame < 200 && picture.At(5, 5).r == 0; ++frame)
+      picture = renderer.Render(scene);
     EXPECT_EQ(picture.At(5, 5), (Color{255, 0, 0, 255})) << "appears once it is compiled";
   }
   {
@@ -137,7 +142,8 @@ TEST(Frame, LeavesOutDrawsWhosePipelineIsNotReady) {
     TestRenderer renderer;
     renderer.BeginFrame();
     renderer.Decode(scene);
-    const ochre::gfx::TexturePtr copy = ochre::gfx::new_render_texture(640, 528, GX_TF_RGBA8, "copy");
+    const ochre::gfx::TexturePtr copy =
+        ochre::gfx::new_render_texture(640, 528, GX_TF_RGBA8, "copy");
     ochre::gfx::resolve_pass({.target = copy, .rect = {0, 0, 640, 528}, .persistent = true});
     renderer.EndFrame();
     EXPECT_EQ(test::ReadTexture(copy->texture).At(5, 5), (Color{255, 0, 0, 255}));

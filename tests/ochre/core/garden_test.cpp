@@ -51,18 +51,23 @@ void FlatProjection(CommandBytes& out) {
 
 void Start(CommandBytes& out) {
   for (const u32 word :
-       {0x00000010u, 0x01666666u, 0x02666666u, 0x03666666u, 0x04666666u, 0x20156156u, 0x213D5335u, 0x5902ACABu,
-        0x2200180Cu, 0x40000017u, 0x41000118u, 0x42000000u, 0x43000000u, 0xF33F0000u, 0xF4000000u, 0xF5000000u,
-        0xF1000000u, 0x28000000u, 0xC008FFFAu, 0xC108FFD0u, 0x10000000u, 0xF6000004u, 0xF700000Eu, 0xF8000000u,
-        0xF900000Cu, 0xFA000005u, 0xFB00000Du, 0xFC00000Au, 0xFD00000Eu, 0x4F00FF10u, 0x50001830u, 0x51FFFFFFu,
-        0x53595000u, 0x54000015u}) {
+       {0x00000010u, 0x01666666u, 0x02666666u, 0x03666666u, 0x04666666u, 0x20156156u, 0x213D5335u,
+        0x5902ACABu, 0x2200180Cu, 0x40000017u, 0x41000118u, 0x42000000u, 0x43000000u, 0xF33F0000u,
+        0xF4000000u, 0xF5000000u, 0xF1000000u, 0x28000000u, 0xC008FFFAu, 0xC108FFD0u, 0x10000000u,
+        0xF6000004u, 0xF700000Eu, 0xF8000000u, 0xF900000Cu, 0xFA000005u, 0xFB00000Du, 0xFC00000Au,
+        0xFD00000Eu, 0x4F00FF10u, 0x50001830u, 0x51FFFFFFu, 0x53595000u, 0x54000015u}) {
     out.Bp(static_cast<u8>(word >> 24), word);
   }
   out.Xf(0x101A, {0x43A00000, 0xC3700000, 0x4B7FFFFF, 0x44258000, 0x44118000, 0x4B7FFFFF});
   out.Xf(0x1018, {0x3CF3CF00}).Xf(0x1019, {0x00F3CF3C}).Xf(0x1009, {1}).Xf(0x103F, {0});
   out.Xf(0x100E, {0x401}).Xf(0x1010, {0x401}).Xf(0x1012, {0});
   // Format 0: position and colour; format 1: position, normal, texture coordinate.
-  out.Cp(0x70, 0x41216009).Cp(0x71, 0x41217009).Cp(0x80, 0x80000000).Cp(0x81, 0x80000000).Cp(0x90, 0).Cp(0x91, 0);
+  out.Cp(0x70, 0x41216009)
+      .Cp(0x71, 0x41217009)
+      .Cp(0x80, 0x80000000)
+      .Cp(0x81, 0x80000000)
+      .Cp(0x90, 0)
+      .Cp(0x91, 0);
 }
 
 void ColouredVertices(CommandBytes& out) {
@@ -82,7 +87,8 @@ void Sky(CommandBytes& out) {
 void Light(CommandBytes& out, u16 index, u32 color, f32 k2, Vec position) {
   const Vec p = ToView(position);
   const auto bits = [](f32 value) { return std::bit_cast<u32>(value); };
-  out.Xf(0x600 + 0x10 * index, {0, 0, 0, color, bits(1), 0, 0, bits(1), 0, bits(k2), bits(p.x), bits(p.y), bits(p.z), 0, 0, 0});
+  out.Xf(0x600 + 0x10 * index, {0, 0, 0, color, bits(1), 0, 0, bits(1), 0, bits(k2), bits(p.x),
+                                bits(p.y), bits(p.z), 0, 0, 0});
 }
 
 void LitAndTextured(CommandBytes& out, u32 size) {
@@ -93,7 +99,8 @@ void LitAndTextured(CommandBytes& out, u32 size) {
 }
 
 void LitVertex(CommandBytes& out, Vec position, Vec normal, f32 u, f32 v) {
-  for (const f32 value : {position.x, position.y, position.z, normal.x, normal.y, normal.z, u, v}) out.F32(value);
+  for (const f32 value : {position.x, position.y, position.z, normal.x, normal.y, normal.z, u, v})
+    out.F32(value);
 }
 
 f32 Height(f32 x, f32 z) { return 0.35f * std::sin(x * 1.3f) * std::cos(z * 1.1f); }
@@ -102,9 +109,11 @@ void Ground(CommandBytes& out) {
   constexpr int kCells = 24;
   const auto vertex = [&](int column, int row) {
     const f32 x = -12 + static_cast<f32>(column), z = -14 + static_cast<f32>(row) * 0.75f;
-    const f32 slopeX = Height(x + 0.1f, z) - Height(x - 0.1f, z), slopeZ = Height(x, z + 0.1f) - Height(x, z - 0.1f);
+    const f32 slopeX = Height(x + 0.1f, z) - Height(x - 0.1f, z),
+              slopeZ = Height(x, z + 0.1f) - Height(x, z - 0.1f);
     const f32 length = std::sqrt(slopeX * slopeX + 0.04f + slopeZ * slopeZ);
-    LitVertex(out, {x, Height(x, z), z}, {-slopeX / length, 0.2f / length, -slopeZ / length}, x / 4, z / 4);
+    LitVertex(out, {x, Height(x, z), z}, {-slopeX / length, 0.2f / length, -slopeZ / length}, x / 4,
+              z / 4);
   };
   for (int row = 0; row < kCells; ++row) {
     out.Draw(GX_TRIANGLESTRIP, GX_VTXFMT1, 2 * (kCells + 1));
@@ -121,7 +130,8 @@ void Ball(CommandBytes& out, Vec center, f32 radius) {
     const f32 a = 2 * std::numbers::pi_v<f32> * static_cast<f32>(column) / kSteps;
     const f32 b = std::numbers::pi_v<f32> * static_cast<f32>(row) / kSteps;
     const Vec normal{std::sin(b) * std::cos(a), std::cos(b), std::sin(b) * std::sin(a)};
-    LitVertex(out, center + normal * radius, normal, static_cast<f32>(column) / 4, static_cast<f32>(row) / 8);
+    LitVertex(out, center + normal * radius, normal, static_cast<f32>(column) / 4,
+              static_cast<f32>(row) / 8);
   };
   for (int row = 0; row < kSteps; ++row) {
     out.Draw(GX_TRIANGLESTRIP, GX_VTXFMT1, 2 * (kSteps + 1));
@@ -204,8 +214,10 @@ class Garden : public testing::TestWithParam<u32> {};  // render pixels for each
 
 TEST_P(Garden, LooksLikeOne) {
   const u32 scale = GetParam();
-  test::TestRenderer renderer({.msaa = scale == 1 ? 1u : 4u, .scale = static_cast<f32>(scale), .overlap = scale != 1});
-  const std::vector<u8> ground = GroundTexture(64), ball = BallTexture(32), ripple = RippleTexture(64);
+  test::TestRenderer renderer(
+      {.msaa = scale == 1 ? 1u : 4u, .scale = static_cast<f32>(scale), .overlap = scale != 1});
+  const std::vector<u8> ground = GroundTexture(64), ball = BallTexture(32),
+                        ripple = RippleTexture(64);
   static u8 mirror[320 * 120 * 2];
 
   renderer.BeginFrame();
@@ -228,10 +240,14 @@ TEST_P(Garden, LooksLikeOne) {
   LitAndTextured(orb, 32);
   Ball(orb, {0, 1.4f, 2}, 1.2f);
   ColouredVertices(orb);
-  orb.Bp(0xF1, 0).Bp(0x40, 0x07).Bp(0x41, 0x439).XfFloats(0x000, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0});
+  orb.Bp(0xF1, 0)
+      .Bp(0x40, 0x07)
+      .Bp(0x41, 0x439)
+      .XfFloats(0x000, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0});
   for (int i = 0; i < 9; ++i) {
     const f32 angle = static_cast<f32>(i) * 0.7f;
-    Glow(orb, {5 * std::cos(angle), 1.5f + 0.3f * static_cast<f32>(i % 3), 5 * std::sin(angle)}, 0.45f, 0xFFE070FF);
+    Glow(orb, {5 * std::cos(angle), 1.5f + 0.3f * static_cast<f32>(i % 3), 5 * std::sin(angle)},
+         0.45f, 0xFFE070FF);
   }
   orb.Bp(0x41, 0x118);
   renderer.Decode(orb);
@@ -265,15 +281,20 @@ TEST_P(Garden, LooksLikeOne) {
     u32 x, y, width, height;
     Color expected;
   };
-  const Region regions[] = {
-      {"sky", 20, 5, 600, 20, {30, 31, 61, 255}},        {"horizon", 5, 150, 30, 10, {129, 83, 75, 255}},
-      {"far ground", 200, 165, 20, 10, {46, 98, 59, 255}}, {"near ground", 200, 340, 20, 20, {62, 133, 61, 255}},
-      {"ball", 290, 260, 60, 60, {131, 99, 93, 255}},     {"glow", 553, 296, 30, 30, {220, 251, 127, 255}},
-      {"mirrored ground", 20, 405, 60, 15, {25, 64, 40, 255}}, {"mirrored sky", 20, 450, 600, 20, {31, 28, 45, 255}}};
+  const Region regions[] = {{"sky", 20, 5, 600, 20, {30, 31, 61, 255}},
+                            {"horizon", 5, 150, 30, 10, {129, 83, 75, 255}},
+                            {"far ground", 200, 165, 20, 10, {46, 98, 59, 255}},
+                            {"near ground", 200, 340, 20, 20, {62, 133, 61, 255}},
+                            {"ball", 290, 260, 60, 60, {131, 99, 93, 255}},
+                            {"glow", 553, 296, 30, 30, {220, 251, 127, 255}},
+                            {"mirrored ground", 20, 405, 60, 15, {25, 64, 40, 255}},
+                            {"mirrored sky", 20, 450, 600, 20, {31, 28, 45, 255}}};
   for (const Region& region : regions) {
-    const Color mean = Mean(picture, region.x * scale, region.y * scale, region.width * scale, region.height * scale);
+    const Color mean = Mean(picture, region.x * scale, region.y * scale, region.width * scale,
+                            region.height * scale);
     const auto close = [](u8 a, u8 b) { return std::abs(a - b) <= 8; };
-    EXPECT_TRUE(close(mean.r, region.expected.r) && close(mean.g, region.expected.g) && close(mean.b, region.expected.b))
+    EXPECT_TRUE(close(mean.r, region.expected.r) && close(mean.g, region.expected.g) &&
+                close(mean.b, region.expected.b))
         << region.name << ' ' << mean;
   }
 }

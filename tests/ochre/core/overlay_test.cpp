@@ -126,7 +126,8 @@ TEST(Shown, EventsKeepTheirOrder) {
       EXPECT_EQ(event->windowPos.y, 34);
     }
   }
-  EXPECT_EQ(types, (std::vector<u32>{OCHRE_EXIT, OCHRE_SDL_EVENT, OCHRE_WINDOW_MOVED, OCHRE_SDL_EVENT}));
+  EXPECT_EQ(types,
+            (std::vector<u32>{OCHRE_EXIT, OCHRE_SDL_EVENT, OCHRE_WINDOW_MOVED, OCHRE_SDL_EVENT}));
 }
 
 TEST(Shown, PresentsAreCounted) {

@@ -42,7 +42,8 @@ TEST(Sizes, RenderTargetsStayWithinTheBudget) {
                         {{10000, 5000}, 16384, {8145, 4072}},
                         {{4096, 1024}, 2048, {2048, 512}},
                         {{1280, 1056}, 0, {1280, 1056}}};
-  for (const Case& c : cases) EXPECT_EQ(ochre::webgpu::limit_render_size(c.wanted, c.maximum), c.expected);
+  for (const Case& c : cases)
+    EXPECT_EQ(ochre::webgpu::limit_render_size(c.wanted, c.maximum), c.expected);
 }
 
 TEST(Sizes, PictureKeepsItsShapeInTheWindow) {
@@ -56,7 +57,9 @@ TEST(Sizes, PictureKeepsItsShapeInTheWindow) {
                         {0, 1080, 1, {0, 0, 0, 0, 0, 0}},
                         {1920, 1080, -1, {0, 0, 0, 0, 0, 0}}};
   for (const Case& c : cases) {
-    EXPECT_EQ(ochre::webgpu::calculate_present_viewport_for_aspect(c.width, c.height, c.aspect), c.expected) << c.width;
+    EXPECT_EQ(ochre::webgpu::calculate_present_viewport_for_aspect(c.width, c.height, c.aspect),
+              c.expected)
+        << c.width;
   }
 }
 
@@ -65,9 +68,11 @@ TEST(Sizes, SurfaceFormatLosesItsGamma) {
     WGPUSurfaceCapabilities offered{};
     offered.formatCount = formats.size();
     offered.formats = formats.data();
-    return ochre::webgpu::best_surface_format(reinterpret_cast<const wgpu::SurfaceCapabilities&>(offered));
+    return ochre::webgpu::best_surface_format(
+        reinterpret_cast<const wgpu::SurfaceCapabilities&>(offered));
   };
-  EXPECT_EQ(best({WGPUTextureFormat_BGRA8UnormSrgb, WGPUTextureFormat_RGBA8Unorm}), wgpu::TextureFormat::BGRA8Unorm);
+  EXPECT_EQ(best({WGPUTextureFormat_BGRA8UnormSrgb, WGPUTextureFormat_RGBA8Unorm}),
+            wgpu::TextureFormat::BGRA8Unorm);
   EXPECT_EQ(best({WGPUTextureFormat_RGBA16Float}), wgpu::TextureFormat::RGBA16Float);
   EXPECT_EQ(best({}), wgpu::TextureFormat::Undefined);
 }

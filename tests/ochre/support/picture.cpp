@@ -13,7 +13,8 @@
 namespace test {
 
 std::ostream& operator<<(std::ostream& out, const Color& color) {
-  return out << '(' << int{color.r} << ", " << int{color.g} << ", " << int{color.b} << ", " << int{color.a} << ')';
+  return out << '(' << int{color.r} << ", " << int{color.g} << ", " << int{color.b} << ", "
+             << int{color.a} << ')';
 }
 
 Picture ReadTexture(const wgpu::Texture& texture) {
@@ -37,8 +38,9 @@ Picture ReadTexture(const wgpu::Texture& texture) {
   encoder.CopyTextureToBuffer(&from, &to, &extent);
   submit_staging_commands(encoder.Finish());
 
-  const wgpu::Future mapped = buffer.MapAsync(wgpu::MapMode::Read, 0, size, wgpu::CallbackMode::WaitAnyOnly,
-                                              [](wgpu::MapAsyncStatus, wgpu::StringView) {});
+  const wgpu::Future mapped =
+      buffer.MapAsync(wgpu::MapMode::Read, 0, size, wgpu::CallbackMode::WaitAnyOnly,
+                      [](wgpu::MapAsyncStatus, wgpu::StringView) {});
   if (webgpu::g_instance.WaitAny(mapped, 60'000'000'000) != wgpu::WaitStatus::Success) {
     throw std::runtime_error("reading a texture back timed out");
   }
@@ -46,7 +48,8 @@ Picture ReadTexture(const wgpu::Texture& texture) {
   if (bytes == nullptr) throw std::runtime_error("reading a texture back failed");
   picture.pixels.resize(u64{picture.width} * picture.height);
   for (u32 y = 0; y < picture.height; ++y) {
-    std::memcpy(picture.pixels.data() + u64{y} * picture.width, bytes + u64{y} * bytesPerRow, u64{picture.width} * 4);
+    std::memcpy(picture.pixels.data() + u64{y} * picture.width, bytes + u64{y} * bytesPerRow,
+                u64{picture.width} * 4);
   }
   if (texture.GetFormat() == wgpu::TextureFormat::BGRA8Unorm) {
     for (Color& color : picture.pixels) std::swap(color.r, color.b);
@@ -64,7 +67,8 @@ void Show(const Picture& picture, const std::string& name) {
   image.format = PNG_FORMAT_RGB;
   std::vector<u8> bytes;
   for (const Color& color : picture.pixels) bytes.insert(bytes.end(), {color.r, color.g, color.b});
-  png_image_write_to_file(&image, (std::string(folder) + "/" + name + ".png").c_str(), 0, bytes.data(), 0, nullptr);
+  png_image_write_to_file(&image, (std::string(folder) + "/" + name + ".png").c_str(), 0,
+                          bytes.data(), 0, nullptr);
 }
 
 }  // namespace test

@@ -1,7 +1,6 @@
 // Pixels that a test looks at.
 #pragma once
 
-
 #include <webgpu/webgpu_cpp.h>
 
 #include <ostream>

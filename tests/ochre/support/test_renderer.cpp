@@ -20,7 +20,8 @@ TestRenderer::TestRenderer(const Options& options) {
     unsetenv("OXBARROW_VALIDATE_GPU");
   }
   setenv("OXBARROW_OCHRE_OVERLAP_ENCODE", options.overlap ? "1" : "0", 1);
-  const std::string folder = std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid()));
+  const std::string folder =
+      std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);
   OchreConfig config{};
   config.appName = "Renderer test";
@@ -30,17 +31,19 @@ TestRenderer::TestRenderer(const Options& options) {
   config.msaa = options.msaa;
   config.windowWidth = options.windowWidth;
   config.windowHeight = options.windowHeight;
-  config.logLevel = std::getenv("OXBARROW_TEST_LOG") != nullptr ? OCHRE_LOG_DEBUG : OCHRE_LOG_WARNING;
+  config.logLevel =
+      std::getenv("OXBARROW_TEST_LOG") != nullptr ? OCHRE_LOG_DEBUG : OCHRE_LOG_WARNING;
   VISetFrameBufferScale(options.scale);
   info_ = ochre_initialize(0, nullptr, &config);
-  if (info_.failed != 0) throw std::runtime_error(std::string("the renderer did not start: ") + info_.errorMessage);
+  if (info_.failed != 0)
+    throw std::runtime_error(std::string("the renderer did not start: ") + info_.errorMessage);
 }
 
 TestRenderer::~TestRenderer() {
   ochre_shutdown();
   std::error_code ignored;
-  std::filesystem::remove_all(std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid())),
-                              ignored);
+  std::filesystem::remove_all(
+      std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid())), ignored);
 }
 
 void TestRenderer::BeginFrame() {

@@ -41,7 +41,7 @@ class TestRenderer {
   Picture FrameBuffer();  // of the frame that ended last
   Picture Shown();        // what the window shows: a display copy, or the frame buffer
 
-  Picture Window();       // what the X server really shows
+  Picture Window();  // what the X server really shows
 
   const OchreInfo& info() const { return info_; }
 

@@ -19,7 +19,8 @@ namespace {
   dup2(nothing, STDOUT_FILENO);
   dup2(nothing, STDERR_FILENO);
   const std::string number = std::to_string(numberPipe);
-  execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1920x1200x24", "-noreset", "-nolisten", "tcp", nullptr);
+  execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1920x1200x24", "-noreset",
+         "-nolisten", "tcp", nullptr);
   _exit(127);
 }
 
