@@ -7,6 +7,7 @@
 #include "gx/gx_texture.h"
 #include "ochre/api/register_shadow.h"
 #include "ochre/log/log.h"
+#include "ochre/state/never_destroyed.h"
 #include "ochre/stream/stream_writer.h"
 
 using namespace ochre;
@@ -37,7 +38,7 @@ struct Identity {
   u64 contents;
 };
 
-std::unordered_map<PaletteSource, Identity, PaletteSourceHash> s_identities;
+NeverDestroyed<std::unordered_map<PaletteSource, Identity, PaletteSourceHash>> s_identities;
 u32 s_nextId = 1;
 u32 s_repointedVersion = 0;
 
@@ -51,10 +52,10 @@ u32 NextVersion(u32 version) { return version == kLastVersion ? 1 : version + 1;
 Identity Identify(const PaletteSource& source) {
   if (source.data == nullptr || source.count == 0) return {NewId(), 1, 0};
   const u64 contents = XXH3_64bits(source.data, source.count * sizeof(u16));
-  if (s_identities.size() > kMaxIdentities) s_identities.clear();
-  const auto found = s_identities.find(source);
-  if (found == s_identities.end()) {
-    return s_identities.emplace(source, Identity{NewId(), 1, contents}).first->second;
+  if (s_identities.value.size() > kMaxIdentities) s_identities.value.clear();
+  const auto found = s_identities.value.find(source);
+  if (found == s_identities.value.end()) {
+    return s_identities.value.emplace(source, Identity{NewId(), 1, contents}).first->second;
   }
   Identity& identity = found->second;
   if (identity.contents != contents) {

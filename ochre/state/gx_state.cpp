@@ -1,8 +1,15 @@
 #include "ochre/state/gx_state.h"
 
-namespace ochre::gx {
+#include "ochre/state/never_destroyed.h"
 
-GXState g_gxState;
+namespace ochre::gx {
+namespace {
+
+NeverDestroyed<GXState> s_state;
+
+}  // namespace
+
+GXState& g_gxState = s_state.value;
 
 u32 next_gx_state_epoch() {
   static u32 epoch = 0;

@@ -165,7 +165,7 @@ struct GXState {
   std::bitset<96> xfRegsWritten;     // unset: the next write counts as a change
 };
 
-extern GXState g_gxState;
+extern GXState& g_gxState;
 
 // `map` is 0-7.
 inline gfx::TextureBind& get_texture(u32 map) { return g_gxState.textures[map]; }

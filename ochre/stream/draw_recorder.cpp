@@ -6,6 +6,7 @@
 #include "ochre/core/staging.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/state/gx_state.h"
+#include "ochre/state/never_destroyed.h"
 #include "ochre/state/vertex_size.h"
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/pipeline_state.h"
@@ -65,14 +66,15 @@ gfx::Range PushIndices(std::span<const u16> indices) {
 
 // Staging puts the new bytes right behind the partner's, so its ranges simply grow.
 void Merge(DrawData& partner, const Draw& draw) {
-  static std::vector<u16> s_indices;
+  static NeverDestroyed<std::vector<u16>> s_storage;
+  std::vector<u16>& shifted = s_storage.value;
   const std::span<const u16> indices = index_template(draw.primitive, draw.count);
-  s_indices.resize(indices.size());
+  shifted.resize(indices.size());
   const u16 base = u16(partner.vertexCount);
-  for (size_t i = 0; i < indices.size(); ++i) s_indices[i] = u16(indices[i] + base);
+  for (size_t i = 0; i < indices.size(); ++i) shifted[i] = u16(indices[i] + base);
 
   partner.vertRange.size += gfx::push_verts(draw.vertices, draw.size).size;
-  partner.idxRange.size += PushIndices(s_indices).size;
+  partner.idxRange.size += PushIndices(shifted).size;
   partner.vertexCount += draw.count;
   partner.indexCount += u32(indices.size());
   ++gfx::g_mergedDrawCallCount;

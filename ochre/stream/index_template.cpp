@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "ochre/log/log.h"
+#include "ochre/state/never_destroyed.h"
 
 namespace ochre::gx::fifo {
 namespace {
@@ -17,7 +18,7 @@ struct Entry {
 };
 
 // Rebuilding costs more than drawing for small draws, and games repeat the same few counts.
-std::array<Entry, 256> s_cache;
+NeverDestroyed<std::array<Entry, 256>> s_cache;
 
 void Append(std::vector<u16>& indices, std::initializer_list<u32> vertices) {
   for (const u32 vertex : vertices) indices.push_back(u16(vertex));
@@ -56,7 +57,7 @@ void BuildIndices(std::vector<u16>& indices, GXPrimitive primitive, u32 count) {
 
 std::span<const u16> index_template(GXPrimitive primitive, u16 vertexCount) {
   const u32 key = primitive << 16 | vertexCount;
-  Entry& entry = s_cache[((key >> 9) ^ vertexCount) & 0xFF];
+  Entry& entry = s_cache.value[((key >> 9) ^ vertexCount) & 0xFF];
   if (entry.primitive != primitive || entry.vertexCount != vertexCount) {
     entry.indices.clear();
     BuildIndices(entry.indices, primitive, vertexCount);

@@ -9,6 +9,7 @@
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/state/gx_state.h"
+#include "ochre/state/never_destroyed.h"
 #include "ochre/state/pipeline_config.h"
 
 namespace ochre::gx::fifo {
@@ -46,13 +47,13 @@ PipelineState MakeState(const PipelineConfig& config) {
   return state;
 }
 
-std::array<std::unique_ptr<CachedState>, kCacheSize> s_cache;
+NeverDestroyed<std::array<std::unique_ptr<CachedState>, kCacheSize>> s_cache;
 MemoKey s_memoKey;
 const PipelineState* s_memo = nullptr;
 
 const PipelineState& FindState(const PipelineConfig& config) {
   std::unique_ptr<CachedState>& entry =
-      s_cache[XXH3_64bits_withSeed(&config, sizeof(config), u64(gfx::ShaderType::GX)) % kCacheSize];
+      s_cache.value[XXH3_64bits_withSeed(&config, sizeof(config), u64(gfx::ShaderType::GX)) % kCacheSize];
   if (entry == nullptr || entry->config != config) {
     entry.reset(new CachedState{config, MakeState(config)});
   }
@@ -74,7 +75,7 @@ const PipelineState& resolve_pipeline_state(GXPrimitive primitive, GXVtxFmt form
 
 void forget_pipeline_states() {
   s_memo = nullptr;
-  s_cache = {};
+  s_cache.value = {};
 }
 
 }  // namespace ochre::gx::fifo

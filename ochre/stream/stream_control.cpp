@@ -46,7 +46,7 @@ void StartDecoder() {
 // commands and drain them: that must not touch the bytes being read.
 class DetachedBytes {
  public:
-  DetachedBytes() : bytes_(std::move(Producer())) { Producer() = std::move(s_spare.buffer); }
+  DetachedBytes() : bytes_(std::move(Producer())) { Producer() = std::move(s_spare.value); }
   // After a failure the bytes go back, before those written since. Otherwise the larger buffer stays
   // in use.
   ~DetachedBytes() {
@@ -57,7 +57,7 @@ class DetachedBytes {
     }
     if (!done_ || Producer().size == 0) std::swap(Producer(), bytes_);
     bytes_.size = 0;
-    if (bytes_.capacity > s_spare.buffer.capacity) std::swap(s_spare.buffer, bytes_);
+    if (bytes_.capacity > s_spare.value.capacity) std::swap(s_spare.value, bytes_);
   }
   DetachedBytes(const DetachedBytes&) = delete;
   DetachedBytes& operator=(const DetachedBytes&) = delete;
@@ -68,9 +68,9 @@ class DetachedBytes {
   }
 
  private:
-  static StreamBuffer& Producer() { return detail::g_producer.buffer; }
+  static StreamBuffer& Producer() { return detail::g_producer.value; }
 
-  static inline detail::ProducerStorage s_spare;
+  static inline NeverDestroyed<StreamBuffer> s_spare;
   StreamBuffer bytes_;
   bool done_ = false;
 };
@@ -119,8 +119,8 @@ void hand_off() {
   StartDecoder();
   s_queue->RethrowFailure();
   if (get_buffer_size() == 0) return;
-  s_queue->Push(std::move(detail::g_producer.buffer));
-  detail::g_producer.buffer = s_queue->TakeFree(kChunkCapacity);
+  s_queue->Push(std::move(detail::g_producer.value));
+  detail::g_producer.value = s_queue->TakeFree(kChunkCapacity);
 }
 
 void sync() {

@@ -24,7 +24,7 @@ void StreamBuffer::Append(const void* bytes, u32 count) {
 }
 
 namespace detail {
-ProducerStorage g_producer;
+NeverDestroyed<StreamBuffer> g_producer;
 bool g_recording = false;
 }  // namespace detail
 
@@ -73,7 +73,7 @@ u32 HarmlessCommandLength(const u8* command, u32 available) {
 void init() {
   reset_cp_register_cache();
   mark_vertex_cp_unknown();
-  detail::g_producer.buffer = StreamBuffer(kInitialCapacity);
+  detail::g_producer.value = StreamBuffer(kInitialCapacity);
   detail::g_recording = false;
   s_list = {};
   s_inBegin = false;
@@ -95,13 +95,13 @@ u32 end_display_list() {
 
 bool in_display_list() { return detail::g_recording; }
 
-const u8* get_buffer_data() { return detail::g_producer.buffer.data; }
-u32 get_buffer_size() { return detail::g_producer.buffer.size; }
+const u8* get_buffer_data() { return detail::g_producer.value.data; }
+u32 get_buffer_size() { return detail::g_producer.value.size; }
 
 void clear_buffer() { truncate_buffer(0); }
 
 void truncate_buffer(u32 size) {
-  StreamBuffer& buffer = detail::g_producer.buffer;
+  StreamBuffer& buffer = detail::g_producer.value;
   if (buffer.size <= size) return;
   buffer.size = size;
   // The dropped bytes may have been the layout that the library believes the decoder has.
@@ -145,7 +145,7 @@ bool note_display_list_called(const void* list, u32 size) {
 
 void detail::write_slow(const void* bytes, u32 size) {
   if (!g_recording) {
-    g_producer.buffer.Append(bytes, size);
+    g_producer.value.Append(bytes, size);
     return;
   }
   if (s_list.full || s_list.size - s_list.position < size) {

@@ -7,6 +7,7 @@
 #include <bit>
 #include <cstring>
 
+#include "ochre/state/never_destroyed.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/stream_buffer.h"
 
@@ -43,19 +44,13 @@ void note_vat_emitted(u32 format);
 bool note_display_list_called(const void* list, u32 size);
 
 namespace detail {
-// Never destroyed: other threads may still write while the process ends.
-union ProducerStorage {
-  constexpr ProducerStorage() : buffer() {}
-  ~ProducerStorage() {}
-  StreamBuffer buffer;
-};
-extern ProducerStorage g_producer;
+extern NeverDestroyed<StreamBuffer> g_producer;
 extern bool g_recording;
 void write_slow(const void* bytes, u32 size);  // grows the buffer, or records
 }  // namespace detail
 
 inline void write_data(const void* bytes, u32 size) {
-  StreamBuffer& buffer = detail::g_producer.buffer;
+  StreamBuffer& buffer = detail::g_producer.value;
   if (detail::g_recording || buffer.capacity - buffer.size < size) {
     detail::write_slow(bytes, size);
     return;
