@@ -30,6 +30,7 @@ import_package(sqlite3::sqlite3 sqlite3)
 import_package(zstd::zstd libzstd)
 import_package(cryptopp::cryptopp libcrypto++)
 import_package(curl::curl libcurl)
+import_package(dbus::dbus dbus-1)
 
 add_library(toml11::toml11 INTERFACE IMPORTED GLOBAL)
 if(EXISTS ${DEPENDENCIES_FOLDER}/toml11)

@@ -1,0 +1,247 @@
+#include "audio/audio_backend.h"
+
+#include <SDL3/SDL.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "big_endian.h"
+#include "platform/precise_sleep.h"
+
+namespace {
+
+constexpr s64 kSecond = 1'000'000'000;
+constexpr u64 kMostQueuedMilliseconds = 120;
+
+std::atomic<bool> g_audioStarted{false};
+std::atomic<u64> g_underruns{0};
+
+// On SDL's audio thread, when the device wants more than is queued.
+void CountUnderruns(void*, SDL_AudioStream*, int additional, int) {
+  if (additional > 0 && g_audioStarted) ++g_underruns;
+}
+
+void Write(const std::string& line) { std::fprintf(stderr, "[audio] %s\n", line.c_str()); }
+
+std::string SdlFailure(std::string_view function) {
+  return fmt::format("{} failed: {}", function, SDL_GetError());
+}
+
+bool WantsSdlResampler() {
+  const char* value = std::getenv("OXBARROW_AUDIO_SDL_RESAMPLER");
+  return value && std::string_view(value) == "1";
+}
+
+}  // namespace
+
+AudioBackend& AudioBackend::Instance() {
+  static AudioBackend backend;
+  return backend;
+}
+
+void AudioBackend::ChangingReport::Write(const std::string& text) {
+  if (text == last_) return;
+  last_ = text;
+  ::Write(text);
+}
+
+// ---- Opening and closing
+
+bool AudioBackend::Init(u32 rate, u32 channels) {
+  const std::lock_guard lock(mutex_);
+  if (stream_ && guestRate_ == rate && guestChannels_ == channels) return true;
+  CloseLocked();
+  const s64 now = platform::SteadyNanos();
+  if (now < nextAttempt_) return false;
+  if (!OpenLocked(rate, channels)) {
+    CloseLocked();
+    nextAttempt_ = platform::SteadyNanos() + kSecond;
+    return false;
+  }
+  openFailure_.Clear();
+  guestRate_ = rate;
+  guestChannels_ = channels;
+  ReportOpenLocked();
+  return true;
+}
+
+// Floats at the device's own rate, which need no further conversion of it; else the guest's samples.
+AudioBackend::Format AudioBackend::ChooseFormatLocked(u32 rate, u32 channels) {
+  SDL_AudioSpec device;
+  ownResampler_ = channels == 2 && !WantsSdlResampler() &&
+                  SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &device, nullptr) &&
+                  device.freq > 0 && resampler_.SetUp(rate, static_cast<u32>(device.freq));
+  if (ownResampler_) return {SDL_AUDIO_F32LE, sizeof(f32), channels, static_cast<u32>(device.freq)};
+  return {SDL_AUDIO_S16LE, sizeof(s16), channels, rate};
+}
+
+bool AudioBackend::OpenLocked(u32 rate, u32 channels) {
+  const auto fail = [&](std::string_view function) {
+    openFailure_.Write(SdlFailure(function));
+    return false;
+  };
+  if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return fail("SDL_InitSubSystem(SDL_INIT_AUDIO)");
+  format_ = ChooseFormatLocked(rate, channels);
+  const SDL_AudioSpec wanted{static_cast<SDL_AudioFormat>(format_.sampleFormat),
+                             static_cast<int>(format_.channels), static_cast<int>(format_.rate)};
+  stream_ = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, nullptr, nullptr);
+  if (!stream_) return fail("SDL_OpenAudioDeviceStream");
+  if (!SDL_ResumeAudioStreamDevice(stream_)) return fail("SDL_ResumeAudioStreamDevice");
+  if (!SDL_SetAudioStreamGain(stream_, EffectiveGainLocked())) return fail("SDL_SetAudioStreamGain");
+  SDL_SetAudioStreamGetCallback(stream_, CountUnderruns, nullptr);
+  return true;
+}
+
+void AudioBackend::CloseLocked() {
+  if (stream_) SDL_DestroyAudioStream(stream_);
+  stream_ = nullptr;
+  guestRate_ = guestChannels_ = 0;
+}
+
+void AudioBackend::ReportOpenLocked() {
+  const SDL_AudioDeviceID id = SDL_GetAudioStreamDevice(stream_);
+  SDL_AudioSpec device{};
+  int deviceFrames = 0;
+  SDL_GetAudioDeviceFormat(id, &device, &deviceFrames);
+  const auto orUnknown = [](const char* text) { return text ? text : "unknown"; };
+  Write(fmt::format(
+      "[audio-backend] playback stream open rate={} channels={} gain={:g} driver={} device={} "
+      "output_rate={} output_channels={} output_format={} device_frames={} stream_rate={} "
+      "stream_format={} host_resampler={}",
+      guestRate_, guestChannels_, EffectiveGainLocked(), orUnknown(SDL_GetCurrentAudioDriver()),
+      orUnknown(SDL_GetAudioDeviceName(id)), device.freq, device.channels,
+      static_cast<u32>(device.format), deviceFrames, format_.rate, format_.sampleFormat,
+      ownResampler_ ? "polyphase-kaiser-128" : "sdl"));
+}
+
+void AudioBackend::Shutdown() {
+  const std::lock_guard lock(mutex_);
+  const bool wasOpen = stream_ != nullptr;
+  CloseLocked();
+  if (wasOpen) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  queueFullReported_ = false;
+}
+
+// ---- Sound
+
+bool AudioBackend::PushWiiAiSamplesBE16(const u8* bytes, u64 count) {
+  if (!bytes || count == 0) return false;
+  const std::lock_guard lock(mutex_);
+  if (!stream_ || count < 2) return false;
+  const u64 frames = count / 4;
+  samples_.resize(frames * 2);
+  for (u64 i = 0; i < frames; ++i) {
+    samples_[i * 2] = LoadBigEndian<s16>(bytes + i * 4 + 2);
+    samples_[i * 2 + 1] = LoadBigEndian<s16>(bytes + i * 4);
+  }
+  if (!QueueFramesLocked(frames)) return false;
+  firstSounds_.Note(samples_.data(), frames, frames * 4, guestRate_, stream_,
+                    EffectiveGainLocked());
+  return true;
+}
+
+bool AudioBackend::QueueFramesLocked(u64 frames) {
+  const void* data = samples_.data();
+  u64 bytes = frames * 2 * sizeof(s16);
+  if (ownResampler_) {
+    floatSamples_.resize(samples_.size());
+    std::transform(samples_.begin(), samples_.end(), floatSamples_.begin(),
+                   [](s16 sample) { return static_cast<f32>(sample) * 0x1p-15f; });
+    resampled_.clear();
+    resampler_.Process(floatSamples_.data(), frames, resampled_);
+    data = resampled_.data();
+    bytes = resampled_.size() * sizeof(f32);
+  }
+  if (bytes == 0 || !HasRoomLocked(bytes)) return true;
+  if (!SDL_PutAudioStreamData(stream_, data, static_cast<int>(bytes))) {
+    pushFailure_.Write(SdlFailure("SDL_PutAudioStreamData"));
+    return false;
+  }
+  pushFailure_.Clear();
+  g_audioStarted = true;
+  ReportQueueLocked();
+  return true;
+}
+
+// A full queue would only make everything later: the whole block goes, and the sound stays in one piece.
+bool AudioBackend::HasRoomLocked(u64 bytes) {
+  const int queued = SDL_GetAudioStreamQueued(stream_);
+  const u64 limit =
+      u64{format_.sampleBytes} * format_.channels * format_.rate * kMostQueuedMilliseconds / 1000;
+  if (queued < 0 || static_cast<u64>(queued) + bytes <= limit) return true;
+  if (!queueFullReported_) {
+    queueFullReported_ = true;
+    Write(fmt::format("output queue full ({}/{} bytes); dropping blocks to preserve continuity",
+                      queued, limit));
+  }
+  return false;
+}
+
+void AudioBackend::ReportQueueLocked() {
+  const s64 now = platform::SteadyNanos();
+  if (nextQueueReport_ == 0) nextQueueReport_ = now + 10 * kSecond;
+  if (now < nextQueueReport_) return;
+  nextQueueReport_ = now + 10 * kSecond;
+  Write(fmt::format("[audio-backend] last_10s underruns={} queued_bytes={}", g_underruns.exchange(0),
+                    SDL_GetAudioStreamQueued(stream_)));
+}
+
+f64 AudioBackend::QueuedSeconds() {
+  const std::lock_guard lock(mutex_);
+  const int queued = stream_ ? SDL_GetAudioStreamQueued(stream_) : -1;
+  if (queued < 0) return -1;
+  return static_cast<f64>(queued) / (f64{1} * format_.sampleBytes * format_.channels * format_.rate);
+}
+
+void AudioBackend::FirstSounds::Note(const s16* samples, u64 frames, u64 bytes, u32 rate,
+                                     SDL_AudioStream* stream, f32 gain) {
+  constexpr u32 kReportedSeconds = 4;
+  if (seconds_ == kReportedSeconds) return;
+  const auto queued = [&] { return SDL_GetAudioStreamQueued(stream); };
+  if (!anyBlock_) {
+    Write(fmt::format("[audio-backend] first Wii BE PCM queued bytes={} queued={} gain={:g}", bytes,
+                      queued(), gain));
+  }
+  anyBlock_ = true;
+  int peak = 0;
+  for (u64 i = 0; i < frames * 2; ++i) peak = std::max(peak, std::abs(int{samples[i]}));
+  if (!anySound_ && peak == 0) return;
+  if (!anySound_) {
+    Write(fmt::format("[audio-backend] first nonzero Wii PCM peak={} bytes={} queued={} gain={:g}",
+                      peak, bytes, queued(), gain));
+  }
+  anySound_ = true;
+  peak_ = std::max(peak_, peak);
+  frames_ += frames;
+  if (frames_ < rate) return;
+  Write(fmt::format(
+      "[audio-backend] Wii PCM second={} peak={} queued={} paused={} gain={:g}", ++seconds_, peak_,
+      queued(), SDL_AudioDevicePaused(SDL_GetAudioStreamDevice(stream)) ? 1 : 0, gain));
+  frames_ = 0;
+  peak_ = 0;
+}
+
+// ---- Volume
+
+void AudioBackend::SetMasterVolume(f32 volume) {
+  const std::lock_guard lock(mutex_);
+  gain_ = volume < 0 ? 0 : volume < 1 ? volume : 1;  // what isn't a number counts as full volume
+  ApplyGainLocked();
+}
+
+void AudioBackend::SetMuted(bool muted) {
+  const std::lock_guard lock(mutex_);
+  muted_ = muted;
+  ApplyGainLocked();
+}
+
+void AudioBackend::ApplyGainLocked() {
+  if (!stream_) return;
+  if (!SDL_SetAudioStreamGain(stream_, EffectiveGainLocked())) {
+    gainFailure_.Write(SdlFailure("SDL_SetAudioStreamGain"));
+  }
+}

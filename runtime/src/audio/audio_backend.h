@@ -1,0 +1,95 @@
+// The program's one sound output: a stream on the default playback device.
+//
+// It is fed in real time and never waits. At most 120 ms are queued; blocks beyond that are dropped
+// whole. Without a device nothing is heard: opening is tried again about once a second, and each
+// reason is told once.
+//
+// Threads: any; a mutex orders the calls. SDL's audio thread only counts the moments when it ran dry.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "audio/audio_resampler.h"
+
+struct SDL_AudioStream;
+
+class AudioBackend {
+ public:
+  static AudioBackend& Instance();
+
+  // Sees to it that a stream is open for this kind of sound. False: there is none now.
+  bool Init(u32 rate, u32 channels);
+
+  // Frames as the console's memory holds them: big-endian, the right channel first. Incomplete ones
+  // at the end are left out. False: the stream took nothing.
+  bool PushWiiAiSamplesBE16(const u8* bytes, u64 count);
+
+  f64 QueuedSeconds();  // -1 without a stream
+
+  // The volume is limited to 0..1. Both hold for streams opened later, too.
+  void SetMasterVolume(f32 volume);
+  void SetMuted(bool muted);
+
+  void Shutdown();
+
+ private:
+  // What a stream is given, which need not be what the device plays.
+  struct Format {
+    u32 sampleFormat = 0;  // SDL's number
+    u32 sampleBytes = 0;
+    u32 channels = 0;
+    u32 rate = 0;
+  };
+
+  // A line that is written only when it says something new.
+  class ChangingReport {
+   public:
+    void Write(const std::string& text);
+    void Clear() { last_.clear(); }
+
+   private:
+    std::string last_;
+  };
+
+  // What the first sounds look like, for reports of silence.
+  class FirstSounds {
+   public:
+    void Note(const s16* samples, u64 frames, u64 bytes, u32 rate, SDL_AudioStream* stream,
+              f32 gain);
+
+   private:
+    bool anyBlock_ = false;
+    bool anySound_ = false;
+    u32 seconds_ = 0;  // reported
+    u64 frames_ = 0;
+    int peak_ = 0;
+  };
+
+  bool OpenLocked(u32 rate, u32 channels);
+  Format ChooseFormatLocked(u32 rate, u32 channels);
+  void CloseLocked();
+  void ReportOpenLocked();
+  bool QueueFramesLocked(u64 frames);  // of samples_
+  bool HasRoomLocked(u64 bytes);
+  void ReportQueueLocked();
+  void ApplyGainLocked();
+  f32 EffectiveGainLocked() const { return muted_ ? 0 : gain_; }
+
+  std::mutex mutex_;  // guards everything below
+  SDL_AudioStream* stream_ = nullptr;
+  Format format_;
+  u32 guestRate_ = 0, guestChannels_ = 0;  // 0 while closed
+  s64 nextAttempt_ = 0;                    // when to try again after a failure
+  f32 gain_ = 1;
+  bool muted_ = false;
+  bool ownResampler_ = false;
+  AudioResampler resampler_;
+  std::vector<s16> samples_;
+  std::vector<f32> floatSamples_, resampled_;
+  bool queueFullReported_ = false;
+  s64 nextQueueReport_ = 0;
+  ChangingReport openFailure_, pushFailure_, gainFailure_;
+  FirstSounds firstSounds_;
+};

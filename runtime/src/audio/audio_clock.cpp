@@ -1,0 +1,23 @@
+#include "audio/audio_clock.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+void AudioClock::Update(f64 queuedSeconds) {
+  if (queuedSeconds < 0) return;
+  average_ = averageValid_ ? average_ + 0.05 * (queuedSeconds - average_) : queuedSeconds;
+  averageValid_ = true;
+  rate_ = 1 + std::clamp(0.002 - average_ * 0.03333333333333334, -0.001, 0.001);
+  if (++updates_ % 50 == 0) {
+    std::fprintf(stderr, "[audio] [kelvane-ai-clock] queued_ms=%g average_ms=%g rate_ppm=%g\n",
+                 queuedSeconds * 1000, average_ * 1000, rate_ * 1e6 - 1e6);
+  }
+}
+
+u64 AudioClock::Scale(u32 elapsedMicros) {
+  const f64 scaled = elapsedMicros * rate_ + carried_;
+  const f64 whole = std::floor(scaled);
+  carried_ = scaled - whole;
+  return static_cast<u64>(whole);
+}
