@@ -69,9 +69,17 @@ bool ValidTexGen(const TcgConfig& tcg) {
          tcg.postMtx < GX_PTTEXMTX0 + 64 && TrueOrFalse(tcg.normalize, tcg.inputAB11);
 }
 
-bool ValidIndStage(const IndStage& stage) {
-  return stage.texCoordId < kMaxTexGens && stage.texMapId < kTexMapCount &&
-         std::max(stage.scaleS, stage.scaleT) <= GX_ITS_256;
+// Games leave nonsense in indirect stages that no stage of the combiner reads.
+bool ValidIndStage(const ShaderConfig& shader, u32 index) {
+  const IndStage& indirect = shader.indStages[index];
+  const auto reads = [&](const TevStage& stage) {
+    const bool bump = stage.channelId == GX_ALPHA_BUMP || stage.channelId == GX_ALPHA_BUMPN;
+    return stage.indTexStage == index && (stage.indTexMtxId != GX_ITM_OFF || bump);
+  };
+  const auto stages = shader.tevStages.begin();
+  return indirect.texCoordId < kMaxTexGens && indirect.texMapId < kTexMapCount &&
+         (std::max(indirect.scaleS, indirect.scaleT) <= GX_ITS_256 ||
+          std::none_of(stages, stages + shader.numTevStages, reads));
 }
 
 bool ValidShader(const ShaderConfig& shader) {
@@ -85,7 +93,8 @@ bool ValidShader(const ShaderConfig& shader) {
          std::all_of(shader.tevStages.begin(), shader.tevStages.end(), ValidStage) &&
          std::all_of(shader.colorChannels.begin(), shader.colorChannels.end(), ValidChannel) &&
          std::all_of(shader.tcgs.begin(), shader.tcgs.end(), ValidTexGen) &&
-         std::all_of(shader.indStages.begin(), shader.indStages.end(), ValidIndStage) &&
+         ValidIndStage(shader, 0) && ValidIndStage(shader, 1) && ValidIndStage(shader, 2) &&
+         ValidIndStage(shader, 3) &&
          std::max(shader.alphaCompare.comp0, shader.alphaCompare.comp1) <= GX_ALWAYS &&
          shader.alphaCompare.op <= GX_AOP_XNOR;
 }

@@ -71,6 +71,7 @@ TEST_F(PipelineConfigTest, SharesKeysWherePossible) {
       {"alpha test", [] { g_gxState.alphaCompare.comp0 = GX_LESS; }, false},
       {"more generators than exist", [] { g_gxState.numTexGens = 200; }, false},
       {"yet more", [] { g_gxState.numTexGens = 255; }, true},
+      {"impossible scale of an unused indirect stage", [] { g_gxState.indStages[0].scaleT = 9; }, true},
       {"more indirect stages than exist", [] { g_gxState.numIndStages = 7; }, false},
   };
   for (const Case& c : cases) {
@@ -128,7 +129,10 @@ TEST_F(PipelineConfigTest, RefusesKeysThatNoStateGives) {
       {"texture map", [](auto& c) { c.shaderConfig.tevStages[0].texMapId = 8; }},
       {"swap table", [](auto& c) { c.shaderConfig.tevSwapTable[3].alpha = 4; }},
       {"generator source", [](auto& c) { c.shaderConfig.tcgs[7].src = GX_TG_TEXCOORD0; }},
-      {"indirect scale", [](auto& c) { c.shaderConfig.indStages[0].scaleT = 9; }},
+      {"indirect scale", [](auto& c) {
+         c.shaderConfig.indStages[0].scaleT = 9;
+         c.shaderConfig.tevStages[0].indTexMtxId = GX_ITM_0;
+       }},
       {"fog", [](auto& c) { c.shaderConfig.fogType = 8; }},
       {"neither true nor false", [](auto& c) { std::memset(&c.depthCompare, 7, 1); }},
   };
