@@ -1,15 +1,16 @@
 // Textures, palettes and copies between guest memory and the renderer.
 #include <stdexcept>
 
+#include "bridge_fixture.h"
 #include "bridge/bp_effects.h"
 #include "bridge/bp_registers.h"
 #include "bridge/frame_buffer_copies.h"
 #include "bridge/guest_write_generations.h"
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/tlut_memory.h"
-#include "small_console.h"
 
 using namespace KelvaneRawBp;
+using namespace small_console;
 using test::Color;
 using test::CommandBytes;
 
@@ -110,7 +111,7 @@ TEST(WriteGenerations, CountPagesOfPhysicalMemory) {
   EXPECT_EQ(GxGuestWrite::SumGenerations(0x17FFFFFF, 2), GxGuestWrite::kUnknown);
 }
 
-class BpEffects : public SmallConsole {
+class BpEffects : public BridgeFixture {
  protected:
   static constexpr u32 kTexture = 0x80200000;
   static constexpr u32 kPalette = 0x90300000;
@@ -154,7 +155,7 @@ TEST_F(BpEffects, SamplesCopiesUntilTheirMemoryChanges) {
   Store(TexturedRectangle(commands, 200, 200, 128, 128));
   EXPECT_EQ(Picture().At(250, 250), (Color{255, 0, 0, 255}));
 
-  const auto drawAgain = [] {
+  const auto drawAgain = [&] {
     CommandBytes again;
     TexturedState(again).FlatState().FlatRectangle(0, 0, 640, 528, 0.5, 0x000000FF);
     TexturedState(again);

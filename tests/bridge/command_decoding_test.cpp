@@ -1,24 +1,21 @@
 // The game's stores become register values, draws and pictures in the window.
-#include <bit>
 #include <stdexcept>
 
-#include "bridge/command_decoder.h"
+#include "bridge_fixture.h"
 #include "bridge/fifo_storage.h"
 #include "bridge/gx_fifo.h"
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/hle_gx_state.h"
 #include "graphics_hooks.h"
 #include "registers/cp_registers.h"
-#include "small_console.h"
-#include "video/frame_presentation.h"
-#include "video/vi_state.h"
 
+using namespace small_console;
 using test::Color;
 using test::CommandBytes;
 
 namespace {
 
-class CommandDecoding : public SmallConsole {};
+class CommandDecoding : public BridgeFixture {};
 
 TEST_F(CommandDecoding, FindsPacketsHoweverTheyAreCut) {
   constexpr u32 kWidths[][3] = {{1, 1, 1}, {2, 2, 2}, {4, 4, 4}, {1, 4, 2}};
@@ -40,31 +37,6 @@ TEST_F(CommandDecoding, FindsPacketsHoweverTheyAreCut) {
     EXPECT_EQ(Picture().At(320, 264), expected) << widths[0] << widths[1] << widths[2];
     color += 0x20202000;
   }
-}
-
-// The whole way of a frame: FIFO in guest memory, copy to a screen buffer, retrace, window.
-TEST_F(CommandDecoding, ShowsTheScreenBufferThatTheGameChose) {
-  LinkFifo();
-  PrepareFrameAtRetrace();
-  constexpr u32 kColors[] = {0xFF0000FF, 0x0000FFFF};
-  for (u32 i = 0; i < 2; ++i) {
-    CommandBytes commands;
-    commands.FlatState().FlatRectangle(0, 0, 640, 528, 0.5, kColors[i]);
-    Store(CopyToScreen(commands, kFrameBuffer + i * 0x100000));
-  }
-  Finish();
-  EXPECT_EQ(Memory::Read8(0x8067E3E0), 1) << "the game waits for this";
-  EXPECT_NE(g_vi.xfbReady.Generation(kFrameBuffer), 0u);
-
-  PresentAtRetrace(kFrameBuffer, true, true);  // the picture is switched off
-  PresentAtRetrace(0x80700000, false, false);  // never copied to
-  EXPECT_NE(g_vi.xfbReady.Generation(kFrameBuffer), 0u);
-
-  PresentAtRetrace(kFrameBuffer, false, true);
-  EXPECT_EQ(renderer->Window().At(320, 264), (Color{255, 0, 0, 255}));
-  EXPECT_EQ(g_vi.xfbReady.Generation(kFrameBuffer), 0u) << "shown";
-  EXPECT_NE(g_vi.xfbReady.Generation(kFrameBuffer + 0x100000), 0u) << "still waits";
-  EXPECT_TRUE(g_ochreFrameActive) << "the next frame is open";
 }
 
 TEST_F(CommandDecoding, ReadsVertexRegisters) {

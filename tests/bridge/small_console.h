@@ -1,34 +1,33 @@
-// Guest memory, the renderer in a window that only the test sees, and the bridge between them.
+// The bridge between guest memory and a renderer in a window that only the test sees, for tests and
+// measurements.
 //
-// The commands of test::CommandBytes go through the game's stores. Run with and without the consumer
-// thread: the pictures are the same.
+// The commands of test::CommandBytes go through the game's own stores.
 #pragma once
 
 #include <span>
 
-#include "../memory/console_memory.h"
 #include "tests/ochre/support/command_bytes.h"
 #include "tests/ochre/support/test_renderer.h"
-#include "tests/ochre/support/textured_commands.h"
 
-class SmallConsole : public ConsoleMemory {
- protected:
-  static constexpr u32 kFrameBuffer = 0x80800000;
+namespace small_console {
 
-  static void SetUpTestSuite();
-  void SetUp() override;
+// Guest memory and the renderer, once for the process: the consumer may still hold the renderer when
+// main ends. With OXBARROW_OCHRE_DECODE_THREAD the renderer decodes on a thread of its own.
+test::TestRenderer& Start(const test::TestRenderer::Options& options = {});
 
-  // Where the game's own library puts them: a FIFO in memory that the graphics processor follows.
-  static void LinkFifo();
-  // Stores them as translated code does.
-  static void Store(std::span<const u8> commands);
-  // Pads the last burst and waits until everything is decoded.
-  static void Finish();
-  // Finish, then what the renderer's frame buffer holds.
-  static test::Picture Picture();
+// Memory, registers and decoder as after power-on, with a picture of 528 lines.
+void Reset();
+// Where the game's own library puts it: a FIFO in memory that the graphics processor follows.
+void LinkFifo();
 
-  static test::TestRenderer* renderer;
-};
+// Stores commands as translated code does.
+void Store(std::span<const u8> commands);
+// Fills the last burst and waits until everything is decoded.
+void Finish();
+// Ends the frame as if it had been shown.
+void EndFrame();
 
 // The registers that copy the whole frame buffer to a screen buffer.
-test::CommandBytes& CopyToScreen(test::CommandBytes& commands, u32 guestAddress, bool clear = false);
+test::CommandBytes& CopyToScreen(test::CommandBytes& commands, u32 guestAddress);
+
+}  // namespace small_console
