@@ -5,6 +5,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "platform/process.h"
@@ -28,10 +29,12 @@ TEST(FaultSignals, AServedInstructionRunsAgain) {
   platform::AddFaultServicer(OpenPage);
   auto* word = static_cast<volatile u32*>(g_page) + 5;
   *word = 7;
+  std::atomic_signal_fence(std::memory_order_seq_cst);  // what follows was written inside the fault
   EXPECT_TRUE(g_wasWrite);
   EXPECT_EQ(g_address, reinterpret_cast<u64>(word));
   mprotect(g_page, 4096, PROT_NONE);
   EXPECT_EQ(*word, 7u);
+  std::atomic_signal_fence(std::memory_order_seq_cst);
   EXPECT_FALSE(g_wasWrite);
   munmap(g_page, 4096);
   g_page = nullptr;
