@@ -89,7 +89,12 @@ void RecordState(RenderPass& pass) {
 
 RenderPass* CurrentPass(const char* command) {
   if (pass_open()) return &g_recording.passes.back();
-  Log.report(OCHRE_LOG_DEBUG, "Dropping command {}", command);
+  // Games change the viewport between frames all the time: a few lines tell enough.
+  static u32 s_reports = 0;
+  if (s_reports < 16) {
+    ++s_reports;
+    Log.report(OCHRE_LOG_DEBUG, "Dropping command {}", command);
+  }
   return nullptr;
 }
 

@@ -169,6 +169,21 @@ TEST(Frame, OffscreenDrawsStayOutOfTheFrameBuffer) {
   EXPECT_EQ(test::ReadTexture(copy->texture).At(5, 5), (Color{0, 255, 0, 255}));
 }
 
+TEST(Frame, StartsFromTheOneBeforeWhenAsked) {
+  CommandBytes red, nothing;
+  red.FlatState().FlatRectangle(0, 0, 640, 528, 0, 0xFF0000FF);
+  for (const u32 samples : {1, 4}) {
+    TestRenderer renderer({.msaa = samples});
+    renderer.Render(red);
+    EXPECT_EQ(renderer.Render(nothing).At(5, 5), Color{}) << samples;
+    ochre_set_efb_persistence(true);
+    renderer.Render(red);
+    renderer.Render(nothing);
+    EXPECT_EQ(renderer.Render(nothing).At(5, 5), (Color{255, 0, 0, 255})) << samples;
+    ochre_set_efb_persistence(false);
+  }
+}
+
 TEST(Frame, CanBeAbandonedAndStartedAgain) {
   for (const bool overlap : {false, true}) {
     TestRenderer renderer({.overlap = overlap});

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "ochre/core/recording.h"
+#include "platform/precise_sleep.h"
 #include "tests/ochre/support/command_bytes.h"
 #include "tests/ochre/support/test_renderer.h"
 
@@ -128,6 +129,20 @@ TEST(Shown, EventsKeepTheirOrder) {
   }
   EXPECT_EQ(types,
             (std::vector<u32>{OCHRE_EXIT, OCHRE_SDL_EVENT, OCHRE_WINDOW_MOVED, OCHRE_SDL_EVENT}));
+}
+
+TEST(Shown, ImagesWaitForTheirTime) {
+  TestRenderer renderer({.overlap = true});
+  renderer.Render(Filled(0xFFFFFFFF));
+  SDL_Delay(500);  // the first present makes the window system start up
+  constexpr u64 kMilli = 1'000'000;
+  const u64 base = static_cast<u64>(platform::SteadyNanos()) + 200 * kMilli;
+  ochre_set_present_schedule(base, 16 * kMilli);
+  const u64 before = ochre_get_present_count();
+  renderer.Render(Filled(0xFFFFFFFF));
+  ochre_set_present_schedule(0, 0);
+  for (int i = 0; i < 200 && ochre_get_present_count() == before; ++i) SDL_Delay(10);
+  EXPECT_GE(ochre_last_present_steady_nanos(), base + 6'500'000 - 16 * kMilli);
 }
 
 TEST(Shown, PresentsAreCounted) {
