@@ -23,8 +23,8 @@ struct HostFrame {
 // an empty result means that nothing could be captured.
 std::vector<HostFrame> CaptureHostStack(int maxFrames = 64, int skip = 0) noexcept;
 
-// Where the exception that is being handled was thrown. Empty when there is none, or when this
-// thread has thrown another one since.
+// Where the exception that is being handled was thrown, on whatever thread. Empty when there is
+// none, or when many others were thrown since.
 std::vector<HostFrame> StackOfCurrentException() noexcept;
 
 // What the program knows about one code address.

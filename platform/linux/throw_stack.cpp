@@ -6,6 +6,7 @@
 #include <execinfo.h>
 
 #include <exception>
+#include <mutex>
 #include <typeinfo>
 
 #include "platform/host_stack.h"
@@ -14,12 +15,37 @@ namespace {
 
 constexpr int kMaxFrames = 64;
 
-struct LastThrow {
+struct Throw {
   const void* object = nullptr;
   int count = 0;
   void* addresses[kMaxFrames];
 };
-thread_local constinit LastThrow t_lastThrow{};
+
+// The last few of all threads: an exception may be carried to another thread and reported there.
+constexpr u32 kKeptThrows = 16;
+constinit std::mutex g_mutex;
+constinit Throw g_throws[kKeptThrows]{};  // under g_mutex
+constinit u32 g_next = 0;                 // under g_mutex
+
+[[gnu::noinline]] void Remember(const void* object) {
+  Throw made;
+  made.object = object;
+  made.count = backtrace(made.addresses, kMaxFrames);
+  const std::lock_guard lock(g_mutex);
+  // Memory is used again: an older exception may have had the same address.
+  for (Throw& kept : g_throws) {
+    if (kept.object == object) kept.object = nullptr;
+  }
+  g_throws[g_next++ % kKeptThrows] = made;
+}
+
+Throw Find(const void* object) {
+  const std::lock_guard lock(g_mutex);
+  for (const Throw& kept : g_throws) {
+    if (kept.object == object) return kept;
+  }
+  return {};
+}
 
 // The compiler library keeps nothing but the exception's address in it.
 const void* ObjectOf(const std::exception_ptr& exception) {
@@ -31,10 +57,9 @@ const void* ObjectOf(const std::exception_ptr& exception) {
 
 extern "C" [[noreturn]] void __cxa_throw(void* object, std::type_info* type,
                                          void (*destructor)(void*)) {
-  using Throw = void (*)(void*, std::type_info*, void (*)(void*));
-  static const Throw original = reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
-  t_lastThrow.object = object;
-  t_lastThrow.count = backtrace(t_lastThrow.addresses, kMaxFrames);
+  using Function = void (*)(void*, std::type_info*, void (*)(void*));
+  static const Function original = reinterpret_cast<Function>(dlsym(RTLD_NEXT, "__cxa_throw"));
+  Remember(object);
   original(object, type, destructor);
   __builtin_unreachable();
 }
@@ -42,9 +67,11 @@ extern "C" [[noreturn]] void __cxa_throw(void* object, std::type_info* type,
 std::vector<platform::HostFrame> platform::StackOfCurrentException() noexcept try {
   const std::exception_ptr current = std::current_exception();
   std::vector<HostFrame> frames;
-  if (!current || ObjectOf(current) != t_lastThrow.object) return frames;
-  for (int i = 1; i < t_lastThrow.count; ++i) {  // without __cxa_throw itself
-    frames.push_back(DescribeHostAddress(reinterpret_cast<u64>(t_lastThrow.addresses[i])));
+  if (!current) return frames;
+  const Throw made = Find(ObjectOf(current));
+  constexpr int kOwnFrames = 2;  // Remember and __cxa_throw
+  for (int i = kOwnFrames; i < made.count; ++i) {
+    frames.push_back(DescribeHostAddress(reinterpret_cast<u64>(made.addresses[i])));
   }
   return frames;
 } catch (...) {

@@ -8,12 +8,14 @@
 #include <thread>
 
 #include "diagnostics/fatal_report.h"
+#include "graphics_hooks.h"
 #include "guest_access.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "memory/executable_ranges.h"
 #include "os/host_context.h"
 #include "platform/fault_signals.h"
+#include "video/retrace_clock.h"
 
 namespace {
 
@@ -82,6 +84,26 @@ constexpr Failure kFailures[] = {
        std::exit(1);
      }},
     {"exit from a fiber", [] { OnFiber([] { std::exit(0); }); }},
+    // An error on the consumer thread, while the game goes on storing floats. A float's own errors are
+    // survived.
+    {"graphics command",
+     [] {
+       Memory::Write32(0xCC00300C, 0x00100000);
+       Memory::Write32(0xCC003010, 0x0010FFE0);
+       Memory::Write32(0xCC003014, 0x00100000);
+       Memory::Write16(0xCC000002, 0x11);
+       constexpr u8 kUnknownTexture[] = {0x61, 0x88, 0x70, 0, 0, 0x61, 0x94, 0, 0, 1};
+       GX_HLE_FIFO_WriteBurst(kUnknownTexture, sizeof kUnknownTexture);
+       for (;;) GX_HLE_FIFO_WriteFloat(0);
+     }},
+    {"play",
+     [] {
+       std::fprintf(stderr, "playing\n");
+       for (;;) {
+         VI_HLE_PollRetrace(GetPersistentCpuContext());
+         VI_HLE_WaitForNextRetracePoll();
+       }
+     }},
     {"hang",
      [] {
        std::fprintf(stderr, "hanging\n");

@@ -7,7 +7,7 @@
 
 #include "tests/support/program_run.h"
 #include "tests/support/temporary_folder.h"
-#include "tests/support/window_closer.h"
+#include "tests/support/player_windows.h"
 
 namespace {
 
@@ -68,6 +68,8 @@ struct FatalCase {
 TEST(FatalPaths, EachEndsInACompleteReport) {
   const FatalCase cases[] = {
       {"exception", "exception", "a runtime exception occurred", "the guest gave up"},
+      {"graphics command", "exception", "a runtime exception occurred",
+       "consumer failed; error rethrown on guest thread", false},
       {"guest fault", "access_violation", "a guest memory access was out of bounds",
        "Nearest region: "},
       {"load from nowhere", "sigabrt", "unmapped guest address", "guest address: 0x70000000"},
@@ -139,6 +141,16 @@ TEST(FatalPaths, StartUpThatCannotSucceedIsReportedToo) {
   }
   {
     Program program;
+    WriteFile(program.Data() / "Config.toml", "[paths]\niso_path = 'gone.iso'\n");
+    const ProgramRun run = program.Fail("none");
+    EXPECT_EQ(run.exitCode, 1);
+    EXPECT_NE(run.output.find((program.Data() / "gone.iso").string()), std::string::npos)
+        << run.output;
+    EXPECT_EQ(program.CrashFiles(), "crash_dvd_root.txt ");
+    EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+  }
+  {
+    Program program;
     const ProgramRun run = program.Fail("none", {.environment = {"DISPLAY", "WAYLAND_DISPLAY"}});
     EXPECT_EQ(run.exitCode, 1);
     EXPECT_EQ(program.CrashFiles(), "crash_exception.txt ") << run.output;
@@ -190,6 +202,31 @@ TEST(CleanEnds, TheGameReturns) {
 
   run = program.Fail("exit from a fiber");
   EXPECT_EQ(run.exitCode, 0) << run.output;
+}
+
+void EndWhilePlaying(void (*end)(int process)) {
+  Program program;
+  bool started = false;
+  const ProgramRun run =
+      program.Fail("play", {.watch = [&](int process, const std::string& output) {
+        if (started || output.find("playing\n") == std::string::npos) return;
+        started = true;
+        EXPECT_TRUE(ResizeWindowTitled("Skelmar_3 PC", 800, 600, 10));
+        end(process);
+      }});
+  EXPECT_EQ(run.exitCode, 0) << run.output;
+  EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+  EXPECT_EQ(program.CrashFiles(), "");
+  const std::string config = ReadFile(program.Data() / "Config.toml");
+  EXPECT_NE(config.find("\nwindow_width = 800\nwindow_height = 600\n"), std::string::npos) << config;
+}
+
+TEST(CleanEnds, ThePlayerClosesTheWindow) {
+  EndWhilePlaying([](int) { EXPECT_TRUE(CloseWindowTitled("Skelmar_3 PC", 10)); });
+}
+
+TEST(CleanEnds, TheTerminalInterrupts) {
+  EndWhilePlaying([](int process) { kill(process, SIGINT); });
 }
 
 TEST(CleanEnds, ASecondInterruptEndsAHangingGame) {

@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
+#include <sstream>
 
 #include "config/config_document.h"
 #include "config/default_config.h"
@@ -12,36 +13,36 @@ namespace fs = std::filesystem;
 
 namespace {
 
-void LogBool(const char* name, const std::optional<bool>& value) {
-  if (value) std::cout << ' ' << name << '=' << (*value ? "true" : "false");
+void LogBool(std::ostream& line, const char* name, const std::optional<bool>& value) {
+  if (value) line << ' ' << name << '=' << (*value ? "true" : "false");
 }
 
 template <typename Value>
-void LogValue(const char* name, const std::optional<Value>& value) {
-  if (value) std::cout << ' ' << name << '=' << *value;
+void LogValue(std::ostream& line, const char* name, const std::optional<Value>& value) {
+  if (value) line << ' ' << name << '=' << *value;
 }
 
-void LogSettings(const RuntimeUserConfig& config) {
-  LogBool("widescreen", config.widescreen);
+void LogSettings(std::ostream& line, const RuntimeUserConfig& config) {
+  LogBool(line, "widescreen", config.widescreen);
   if (config.window_width || config.window_height) {
-    std::cout << " window=" << config.window_width.value_or(0) << 'x'
+    line << " window=" << config.window_width.value_or(0) << 'x'
               << config.window_height.value_or(0);
   }
-  LogValue("resolution_multiplier", config.resolution_multiplier);
-  LogValue("dvd_root", config.dvd_root);
-  LogValue("graphics_api", config.graphics_api);
-  LogValue("frame_interpolation_fps", config.frame_interpolation_fps);
-  LogBool("skip_unready_pipelines", config.skip_unready_pipelines);
-  LogBool("disable_copy_filter", config.disable_copy_filter);
-  LogBool("show_fps", config.show_fps);
-  LogBool("texture_replacements", config.texture_replacements);
-  LogBool("texture_dumps", config.texture_dumps);
-  LogValue("audio_volume", config.volume);
-  LogBool("audio_muted", config.muted);
-  LogBool("network_enabled", config.network_enabled);
-  LogBool("discord_enabled", config.discord_enabled);
-  LogValue("nand_root", config.nand_root);
-  LogValue("tinselback_root", config.tinselback_root);
+  LogValue(line, "resolution_multiplier", config.resolution_multiplier);
+  LogValue(line, "dvd_root", config.dvd_root);
+  LogValue(line, "graphics_api", config.graphics_api);
+  LogValue(line, "frame_interpolation_fps", config.frame_interpolation_fps);
+  LogBool(line, "skip_unready_pipelines", config.skip_unready_pipelines);
+  LogBool(line, "disable_copy_filter", config.disable_copy_filter);
+  LogBool(line, "show_fps", config.show_fps);
+  LogBool(line, "texture_replacements", config.texture_replacements);
+  LogBool(line, "texture_dumps", config.texture_dumps);
+  LogValue(line, "audio_volume", config.volume);
+  LogBool(line, "audio_muted", config.muted);
+  LogBool(line, "network_enabled", config.network_enabled);
+  LogBool(line, "discord_enabled", config.discord_enabled);
+  LogValue(line, "nand_root", config.nand_root);
+  LogValue(line, "tinselback_root", config.tinselback_root);
 }
 
 // The defaults that a portable installation brings along; the built-in text without them.
@@ -94,14 +95,16 @@ void RuntimeConfigFile::LogLoadedConfig() {
     const RuntimeUserConfig& config = Get();
     const fs::path path = ResolveConfigPath();
     std::error_code error;
-    std::cout << "[runtime-config] " << PathToUtf8(path);
+    std::ostringstream line;  // written at once, or lines of other threads get into it
+    line << "[runtime-config] " << PathToUtf8(path);
     if (fs::exists(path, error)) {
-      std::cout << " loaded";
-      LogSettings(config);
+      line << " loaded";
+      LogSettings(line, config);
     } else {
-      std::cout << " not found; using built-in defaults";
+      line << " not found; using built-in defaults";
     }
-    std::cout << std::endl;
+    line << '\n';
+    std::cout << line.str() << std::flush;
     return true;
   }();
   (void)s_logged;

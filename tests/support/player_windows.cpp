@@ -1,4 +1,4 @@
-#include "tests/support/window_closer.h"
+#include "tests/support/player_windows.h"
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -38,21 +38,33 @@ void AskToClose(Display* display, Window window) {
   XFlush(display);
 }
 
-}  // namespace
-
-bool CloseWindowTitled(const std::string& part, int seconds) {
+template <typename Action>
+bool WithWindow(const std::string& part, int seconds, Action action) {
   Display* display = XOpenDisplay(nullptr);
   if (!display) return false;
   // A window may vanish while it is being asked for its title.
   XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
-  bool closed = false;
-  for (int i = 0; i < seconds * 20 && !closed; ++i) {
+  bool found = false;
+  for (int i = 0; i < seconds * 20 && !found; ++i) {
     if (const Window window = Find(display, part)) {
-      AskToClose(display, window);
-      closed = true;
+      action(display, window);
+      found = true;
     }
     usleep(50'000);
   }
   XCloseDisplay(display);
-  return closed;
+  return found;
+}
+
+}  // namespace
+
+bool CloseWindowTitled(const std::string& part, int seconds) {
+  return WithWindow(part, seconds, AskToClose);
+}
+
+bool ResizeWindowTitled(const std::string& part, unsigned width, unsigned height, int seconds) {
+  return WithWindow(part, seconds, [=](Display* display, Window window) {
+    XResizeWindow(display, window, width, height);
+    XFlush(display);
+  });
 }

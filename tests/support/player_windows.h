@@ -1,4 +1,4 @@
-// Closes windows of other programs as a player would, by their title.
+// Handles windows of other programs as a player would, by their title.
 #pragma once
 
 #include <string>
@@ -6,3 +6,5 @@
 // Waits until a window with this in its title is on the display, then asks it to close. False when
 // none came in time.
 bool CloseWindowTitled(const std::string& part, int seconds);
+// The same for a new size.
+bool ResizeWindowTitled(const std::string& part, unsigned width, unsigned height, int seconds);
