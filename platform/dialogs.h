@@ -1,6 +1,7 @@
-// Messages that the player must see even when the game's own window is gone.
+// Messages that the player must see, and questions, while the game has no window of its own.
 #pragma once
 
+#include <filesystem>
 #include <string>
 
 namespace platform {
@@ -8,5 +9,12 @@ namespace platform {
 // Shows an error box with an OK button and waits until it is closed. False when there is no
 // display to show it on: the caller's log line is then all that the player gets. Any thread.
 bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept;
+
+// A message with OK and Cancel: true for OK. False without a display. Main thread.
+bool AskToGoOn(const std::string& caption, const std::string& text);
+
+// Lets the player choose an existing file. `extensions` are separated by ";", without dots. Empty when
+// the player cancels or there is no display. Main thread; waits for the answer.
+std::filesystem::path ChooseFile(const std::string& kind, const std::string& extensions);
 
 }  // namespace platform

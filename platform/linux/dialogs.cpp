@@ -1,8 +1,14 @@
 #include "platform/dialogs.h"
 
+#include <SDL3/SDL_dialog.h>
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_init.h>
 #include <SDL3/SDL_messagebox.h>
+#include <SDL3/SDL_timer.h>
 
+#include <atomic>
 #include <cstdlib>
+#include <iostream>
 #include <string_view>
 
 namespace platform {
@@ -20,11 +26,49 @@ bool HasDisplay() {
   return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY");
 }
 
+// Filled by whichever thread the dialog answers on.
+struct FileAnswer {
+  std::filesystem::path path;  // written before `given`
+  std::atomic<bool> given{false};
+};
+
+void TakeAnswer(void* user, const char* const* files, int) {
+  auto& answer = *static_cast<FileAnswer*>(user);
+  if (!files) std::cerr << "[runtime] no file dialog: " << SDL_GetError() << std::endl;
+  if (files && *files) answer.path = *files;
+  answer.given = true;
+}
+
 }  // namespace
 
 bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept {
   return HasDisplay() && SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, caption.c_str(),
                                                   text.c_str(), nullptr);
+}
+
+bool AskToGoOn(const std::string& caption, const std::string& text) {
+  if (!HasDisplay()) return false;
+  enum { kCancel, kGoOn };
+  const SDL_MessageBoxButtonData buttons[] = {
+      {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, kCancel, "Cancel"},
+      {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, kGoOn, "OK"}};
+  const SDL_MessageBoxData box = {SDL_MESSAGEBOX_INFORMATION, nullptr, caption.c_str(), text.c_str(),
+                                  2, buttons, nullptr};
+  int pressed = kCancel;
+  return SDL_ShowMessageBox(&box, &pressed) && pressed == kGoOn;
+}
+
+std::filesystem::path ChooseFile(const std::string& kind, const std::string& extensions) {
+  if (!HasDisplay() || !SDL_InitSubSystem(SDL_INIT_EVENTS)) return {};
+  const SDL_DialogFileFilter filter = {kind.c_str(), extensions.c_str()};
+  FileAnswer answer;
+  SDL_ShowOpenFileDialog(TakeAnswer, &answer, nullptr, &filter, 1, nullptr, false);
+  while (!answer.given) {  // some desktops answer through the event queue
+    SDL_PumpEvents();
+    SDL_Delay(10);
+  }
+  SDL_QuitSubSystem(SDL_INIT_EVENTS);
+  return answer.path;
 }
 
 }  // namespace platform

@@ -104,6 +104,7 @@ struct RuntimeUserConfig {
   std::optional<std::string> nand_root;
   std::optional<std::string> dvd_root;
   std::optional<std::string> iso_path;
+  std::optional<std::string> common_key;  // file with the console's key for encrypted images
   std::optional<std::string> tinselback_root;
   std::vector<std::string> overlay_roots;
 

@@ -134,6 +134,7 @@ constexpr StringKey kStringKeys[] = {
     {"paths", "nand_root", &Config::nand_root, {}},
     {"paths", "dvd_root", &Config::dvd_root, {}},
     {"paths", "iso_path", &Config::iso_path, {}},
+    {"paths", "common_key", &Config::common_key, {}},
     {"paths", "tinselback_root", &Config::tinselback_root, {}},
 };
 

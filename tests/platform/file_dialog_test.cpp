@@ -1,0 +1,36 @@
+// The file dialog, with the desktop's dialog program replaced by a script.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "platform/dialogs.h"
+#include "tests/support/temporary_folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(FileDialog, GivesTheAnswerOfTheDesktop) {
+  const TemporaryFolder folder;
+  const fs::path program = folder / "zenity";
+  const std::string path = folder.Path().string() + ":" + std::getenv("PATH");
+  setenv("PATH", path.c_str(), 1);
+  setenv("DISPLAY", ":none", 1);
+  setenv("SDL_FILE_DIALOG_DRIVER", "zenity", 1);
+  unsetenv("SDL_VIDEO_DRIVER");
+
+  const auto answer = [&](const std::string& script) {
+    WriteFile(program, "#!/bin/sh\n[ \"$1\" = --version ] && exit 0\n" + script + "\n");
+    fs::permissions(program, fs::perms::owner_all);
+    return platform::ChooseFile("Disc images", "iso;wbfs");
+  };
+  EXPECT_EQ(answer("echo '/discs/my game.iso'"), "/discs/my game.iso");
+  EXPECT_EQ(answer("exit 1"), "");  // cancelled
+  EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.wbfs'*) echo /filtered;; esac"), "/filtered");
+
+  unsetenv("DISPLAY");
+  unsetenv("WAYLAND_DISPLAY");
+  EXPECT_EQ(answer("echo /never"), "");
+}
+
+}  // namespace
