@@ -92,9 +92,7 @@ void OpenStreamedDraw(u8 opcode, u16 count) {
   gx.drawFormat = opcode & 7;
   gx.drawPrimitive = GxStream::OpcodeToGXPrimitive(opcode);
   gx.drawVerticesLeft = count;
-  gx.drawBegun = false;
   gx.inDraw = true;
-  gx.ResetVertex();
 }
 
 bool Draw(const u8* packet, u64 available) {
@@ -190,10 +188,8 @@ void GxCommandDecoder::Reset() {
   TraceReset(discarded);
   gx.drawVerticesLeft = 0;
   gx.inDraw = false;
-  gx.drawBegun = false;
   gx.fifoReadOffset = 0;
   gx.fifoPendingBytes = 0;
-  gx.ResetVertex();
   PublishBoundary();
   abort_vertex_writer();
   ochre_stream_sync();

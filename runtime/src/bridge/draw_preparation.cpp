@@ -17,7 +17,7 @@ bool g_alphaCompareValid = false;
 void GxStream::PrepareDraw(GXVtxFmt format) {
   EnsureOchreFrameActive();
   GXSetVtxDesc(GX_VA_NBT, GX_NONE);
-  PublishOchreVtxState(format, kPublishWholeVertex);
+  PublishOchreVtxState(format);
   if (g_alphaCompareValid) return;
   // The register's first value would let no pixel pass. A game that has set it keeps its own.
   if (g_kelvaneRawBp.values[kAlphaCompare] == 0) {

@@ -13,8 +13,6 @@
 
 using ochre::gx::VtxAttrFmt;
 
-inline constexpr u32 kNoAttribute = 255;
-
 struct HleGxState {
   struct Array {
     u32 base;    // guest address, 0: none
@@ -25,11 +23,6 @@ struct HleGxState {
 
   HleGxState();
 
-  // The first attribute of a vertex becomes the next one to read; kNoAttribute when there is none.
-  u32 ResetVertex();
-  // The first enabled attribute behind this one, or kNoAttribute.
-  u32 NextEnabledAttr(int attribute) const;
-
   // ---- Layout. Every change also raises the generation.
   std::array<u32, GX_VA_MAX_ATTR> vtxDesc{};  // GXAttrType by GXAttr
   std::array<AttributeFormats, GX_MAX_VTXFMT> vtxAttrFmt;
@@ -37,17 +30,11 @@ struct HleGxState {
   u32 vtxStateGeneration = 0;
   std::array<Array, 25> arrays{};  // by GXAttr; the last four hold matrices and lights
 
-  // ---- A draw that is read vertex by vertex, because its vertices hold indices.
+  // ---- A draw whose vertices hold indices.
   u32 drawFormat = 0;
   u32 drawPrimitive = GX_TRIANGLES;
   u32 drawVerticesLeft = 0;
-  bool inDraw = false;     // its header was read
-  bool drawBegun = false;  // the renderer knows of it
-  // Where reading stopped: the attribute, and how many of its components are in.
-  u32 attrCursor = kNoAttribute;
-  u32 compIndex = 0;
-  std::array<f32, 9> compFloat{};
-  std::array<u32, 9> compRaw{};
+  bool inDraw = false;  // its header was read, not yet its vertices
 
   // ---- Bytes that wait for the rest of their packet.
   const u8* Pending() const { return fifoStorage.data() + fifoReadOffset; }

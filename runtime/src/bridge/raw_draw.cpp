@@ -6,7 +6,6 @@
 #include "bridge/bp_effects.h"
 #include "bridge/draw_preparation.h"
 #include "bridge/fifo_traces.h"
-#include "bridge/hle_gx_state.h"
 #include "bridge/vertex_layout.h"
 #include "diagnostics/performance_counters.h"
 #include "ochre/stream/decoder.h"
@@ -16,18 +15,6 @@
 namespace {
 
 constexpr u32 kHeader = 3;
-
-// 0: not a raw draw.
-u32 DirectVertexBytes(GXVtxFmt format) {
-  u32 size = 0;
-  for (u32 attribute = 0; attribute < GX_VA_MAX_ATTR; ++attribute) {
-    const u32 type = g_hleGxState.vtxDesc[attribute];
-    if (type == GX_NONE) continue;
-    if (type != GX_DIRECT) return 0;
-    size += GxVertexLayout::ElementBytes(attribute, g_hleGxState.vtxAttrFmt[format][attribute]);
-  }
-  return size;
-}
 
 // All vertices in one place cover nothing. The game draws such things to wait for the hardware.
 bool IsDegenerate(GXPrimitive primitive, const u8* vertices, u32 bytes, u16 count) {
@@ -39,18 +26,9 @@ bool IsDegenerate(GXPrimitive primitive, const u8* vertices, u32 bytes, u16 coun
 }  // namespace
 
 bool TryGetRawDirectFifoVertexSize(GXVtxFmt format, u32& size) {
-  // A draw asks again whenever more of its bytes arrive.
-  struct Known {
-    u32 generation = ~0u;
-    u32 size = 0;
-  };
-  static Known known[GX_MAX_VTXFMT];
-  Known& entry = known[format];
-  if (entry.generation != g_hleGxState.vtxStateGeneration) {
-    entry = {g_hleGxState.vtxStateGeneration, DirectVertexBytes(format)};
-  }
-  size = entry.size;
-  return size != 0;
+  const KelvaneDlVertices::Layout& layout = KelvaneDlVertices::LayoutOf(format);
+  size = layout.bytes;
+  return size != 0 && !layout.hasIndices;
 }
 
 bool TrySubmitRawDirectFifoDraw(const u8* packet, u32 packetBytes, GXPrimitive primitive,
