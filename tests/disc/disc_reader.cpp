@@ -28,6 +28,7 @@ std::string ReadFromDrive(u64 offset, u32 length) {
   } catch (const std::exception& error) {
     return error.what();
   }
+  if (length == 0) return "";
   const std::string now = Text(length);
   Memory::Write32(kBuffer, 0);
   if (!DVD_HLE_SubmitKelvanePartitionRead(7, kBuffer, length, offset, 1'000'000)) return "not queued";

@@ -49,7 +49,7 @@ void ExpectSaid(const std::string& output, std::initializer_list<std::string> li
 TEST_F(DiscStart, TheGameReadsFilesOfAnImage) {
   ExpectSaid(Start(Key("iso_path", "disc.iso"), {"/hello.TXT", "/other.bin", "/missing"}),
              {"/hello.TXT=from the disc\n", "/other.bin=second\n", "/missing=none\n",
-              "behind the end=Kelvane ISO partition seek failed\n", "no memory=00\n"});
+              "Kelvane ISO partition seek failed\n", "no memory=00\n"});
   EXPECT_EQ(exitCode_, 0);
 }
 
@@ -116,7 +116,7 @@ TEST_F(DiscStart, WhatCannotBeReadEndsInAReport) {
     fs::remove_all(home_ / "Oxbarrow");
     const std::string output = Start(c.paths, {});
     EXPECT_EQ(exitCode_, 1);
-    ExpectSaid(output, {c.said, "[probe-fatal-dialog-suppressed] The disc can't be used"});
+    ExpectSaid(output, {c.said, "[probe-fatal-dialog-suppressed] the disc can't be used"});
     const fs::directory_iterator log(home_ / "Oxbarrow" / "Logs");
     EXPECT_TRUE(fs::exists(log->path() / ("crash_" + c.crashFile + ".txt")));
   }

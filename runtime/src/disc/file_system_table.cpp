@@ -21,7 +21,7 @@ constexpr u32 kTableSize = 0x8000003C;
   std::cerr << "[dvd] ERROR: " << error.what() << std::endl;
   RuntimeCrash::WriteCrashArtifacts(error.reason, error.what(), nullptr);
   SetRuntimeExitCode(1);
-  ShowRuntimeFatalPopup("The disc can't be used", error.what());
+  ShowRuntimeFatalPopup("the disc can't be used", error.what());
   MarkFatalErrorReported();
   RuntimeCrash::EndProcessNow(1);
 }
