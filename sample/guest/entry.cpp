@@ -16,14 +16,17 @@ void FillSystemWords(CpuContext* c) {
   sw(0x8067E4D0, kHandlerTable);
 }
 
-// False: the player wants the game to end before this stage.
-bool BeginStage(CpuContext* c, u32 stage) {
+// The last stage to run: a test may want the game to end before its later ones.
+u32 LastStage(CpuContext* c) {
+  constexpr u32 kAll = 8;
   const u32 last = Option(c, kStageOption);
-  if (last != 0 && stage > last) return false;
-  sw(Result::kStage, stage);
-  return true;
+  return last != 0 ? last : kAll;
 }
-void EndStage(CpuContext* c) { Print(c, kStageText, lw(Result::kStage), lw(Result::kChecksFailed)); }
+
+void EndStage(CpuContext* c, u32 stage) {
+  sw(Result::kStage, stage);
+  Print(c, kStageText, stage, lw(Result::kChecksFailed));
+}
 
 void PrintResults(CpuContext* c) {
   for (u32 i = 0; i < Result::kWords; ++i) Print(c, kResultText, i * 4, lw(Result::kBlock + i * 4));
@@ -36,15 +39,27 @@ G(80006320) {
   FillSystemWords(c);
   sw(Result::kMagicWord, Result::kMagic);
 
-  if (BeginStage(c, 1)) {
-    CALL(80012000);
-    CALL(80012010);
-    CALL(80012030);
-    EndStage(c);
-  }
-  if (BeginStage(c, 2)) {
+  const u32 last = LastStage(c);
+  CALL(80012000);
+  CALL(80012010);
+  CALL(80012030);
+  EndStage(c, 1);
+  if (last >= 2) {
     CALL(80012180);
-    EndStage(c);
+    EndStage(c, 2);
+  }
+  if (last >= 4) {
+    CALL(80012360);
+    EndStage(c, 4);
+  }
+  if (last >= 7) {
+    CALL(800126B0);
+    EndStage(c, 7);
+  }
+  if (last >= 3) {
+    r(3) = last >= 5 ? 2 : 1;  // the sky and the orb alone, or the whole garden
+    CALL(80012190);
+    EndStage(c, last);
   }
 
   PrintResults(c);

@@ -14,6 +14,9 @@ void WriteDeclarations(const FunctionList& list, const std::filesystem::path& fo
   for (const GuestFunction& f : list.functions) {
     file.Line("extern \"C\" void func_{:08X}(CpuContext*);  // {}", f.address, f.name);
   }
+  for (const ModuleFunction& f : list.moduleFunctions) {
+    file.Line("extern \"C\" void rso{}_func_{:08X}(CpuContext*);  // {}", f.module, f.address, f.name);
+  }
   file.Line("");
   for (const GuestFunction& f : list.functions) {
     if (f.savedFprs == 0) continue;

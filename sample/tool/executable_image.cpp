@@ -99,7 +99,8 @@ void WriteExecutableImage(FunctionList& list, const AssetPack& assets, const std
   places.Line("inline constexpr u32 kEmbedded = 0x{:08X};", kData);
   places.Line("inline constexpr u32 kSize = 0x{:X};\n", data.size());
   for (const Asset& asset : assets.Assets()) {
-    places.Line("inline constexpr u32 k{} = 0x{:X};  // {} bytes", asset.name, asset.offset, asset.size);
+    places.Line("inline constexpr u32 k{} = 0x{:X};", asset.name, asset.offset);
+    places.Line("inline constexpr u32 k{}Size = 0x{:X};", asset.name, asset.size);
   }
   places.Line("\n}}  // namespace Assets");
   places.Write();

@@ -24,6 +24,13 @@ FunctionList ReadFunctionList(const std::filesystem::path& file) {
         list.functions.push_back(function);
         continue;
       }
+    } else if (kind == "module") {
+      ModuleFunction function{};
+      words >> function.module >> std::hex >> function.address >> function.name;
+      if (words && function.address % 4 == 0) {
+        list.moduleFunctions.push_back(function);
+        continue;
+      }
     } else if (kind == "text") {
       GuestText text{};
       words >> text.name >> std::ws;

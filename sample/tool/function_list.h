@@ -13,6 +13,12 @@ struct GuestFunction {
   std::string name;
 };
 
+struct ModuleFunction {  // of a relocatable module
+  u32 module;
+  u32 address;  // nominal
+  std::string name;
+};
+
 struct GuestText {
   std::string name;
   std::string words;
@@ -21,6 +27,7 @@ struct GuestText {
 
 struct FunctionList {
   std::vector<GuestFunction> functions;  // ascending addresses
+  std::vector<ModuleFunction> moduleFunctions;
   std::vector<GuestText> texts;
 };
 

@@ -9,6 +9,7 @@
 #include "tool/disc_image.h"
 #include "tool/dispatch_tables.h"
 #include "tool/executable_image.h"
+#include "tool/module_image.h"
 #include "tool/source_file.h"
 
 int main(int count, char** arguments) {
@@ -22,7 +23,11 @@ int main(int count, char** arguments) {
     const AssetPack art = BuildArt();
     WriteExecutableImage(list, art, sources);
     WriteDispatchTables(list, sources);
-    const DiscFile files[] = {{"assets.bin", art.Bytes()}};
+    WriteModuleDescriptors(list, sources);
+    std::vector<DiscFile> files = {{"assets.bin", art.Bytes()}};
+    for (const ModulePlan& module : kModules) {
+      files.push_back({fmt::format("mod{}.rso", module.number), BuildModuleFile(module)});
+    }
     WriteIfChanged(arguments[3], BuildDiscImage(files));
     return 0;
   } catch (const std::exception& error) {

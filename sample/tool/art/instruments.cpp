@@ -2,14 +2,15 @@
 #include <array>
 #include <numbers>
 
+#include "sample/guest/instrument_table.h"
 #include "tool/art/art.h"
 #include "tool/art/image.h"
 
 namespace {
 
 constexpr f64 kTurn = 2 * std::numbers::pi;
-constexpr u32 kCycle = 64;
-constexpr u32 kDrum = 4096;
+constexpr u32 kSamplesInCycle = Instrument::kCycleLength;
+constexpr u32 kSamplesInDrum = Instrument::kDrumLength;
 constexpr f64 kRate = 32000;
 
 std::vector<u8> Samples(const std::vector<f64>& wave) {
@@ -20,11 +21,11 @@ std::vector<u8> Samples(const std::vector<f64>& wave) {
 
 // One cycle as the strengths of its overtones.
 std::vector<f64> Cycle(std::initializer_list<f64> overtones) {
-  std::vector<f64> wave(kCycle);
+  std::vector<f64> wave(kSamplesInCycle);
   f64 loudest = 0;
-  for (u32 i = 0; i < kCycle; ++i) {
+  for (u32 i = 0; i < kSamplesInCycle; ++i) {
     f64 number = 0;
-    for (const f64 strength : overtones) wave[i] += strength * std::sin(kTurn * ++number * i / kCycle);
+    for (const f64 strength : overtones) wave[i] += strength * std::sin(kTurn * ++number * i / kSamplesInCycle);
     loudest = std::max(loudest, std::abs(wave[i]));
   }
   for (f64& value : wave) value /= loudest;
@@ -45,8 +46,8 @@ class Hiss {
 // The last samples fade out, so that a drum ends without a click.
 template <typename Sound>
 std::vector<f64> Drum(Sound sound) {
-  std::vector<f64> wave(kDrum);
-  for (u32 i = 0; i < kDrum; ++i) wave[i] = sound(i / kRate) * std::min(1.0, (kDrum - 1 - i) / 256.0);
+  std::vector<f64> wave(kSamplesInDrum);
+  for (u32 i = 0; i < kSamplesInDrum; ++i) wave[i] = sound(i / kRate) * std::min(1.0, (kSamplesInDrum - 1 - i) / 256.0);
   return wave;
 }
 
@@ -80,14 +81,14 @@ Frame Compress(const s16* samples, u32 pair, u32 scale, s32 last, s32 beforeLast
 }
 
 std::vector<u8> CompressedBell() {
-  constexpr u32 kFrames = 512;
+  constexpr u32 kFrames = Instrument::kBellFrames;
   std::vector<s16> bell(kFrames * 14);
+  const auto partial = [](f64 time, f64 frequency, f64 decay) { return std::sin(kTurn * frequency * time) * std::exp(-decay * time); };
   for (u32 i = 0; i < bell.size(); ++i) {
     const f64 time = i / kRate;
-    const f64 tone = std::sin(kTurn * 440 * time) * std::exp(-9 * time) + 0.45 * std::sin(kTurn * 1214 * time) * std::exp(-16 * time) +
-                     0.25 * std::sin(kTurn * 2376 * time) * std::exp(-26 * time);
-    const f64 end = std::min(1.0, static_cast<f64>(bell.size() - i) / 600);
-    bell[i] = static_cast<s16>(tone * end * std::min(1.0, i / 40.0) * 18000);
+    const f64 tone = partial(time, 440, 4.2) + 0.1 * partial(time, 880, 5) + 0.2 * partial(time, 1760, 11) + 0.1 * partial(time, 2376, 24);
+    const f64 end = std::min(1.0, static_cast<f64>(bell.size() - i) / 4000);
+    bell[i] = static_cast<s16>(tone * end * std::min(1.0, i / 60.0) * 22000);
   }
   std::vector<u8> bytes;
   s32 last = 0, beforeLast = 0;
@@ -104,6 +105,59 @@ std::vector<u8> CompressedBell() {
     beforeLast = best.beforeLast;
   }
   return bytes;
+}
+
+// ---- The voices
+
+struct Voice {
+  Instrument::Sound sound;
+  u16 cycle;
+  f64 attack, decay, sustain, release;  // seconds; the sustained part of the volume
+  f64 brightness;                       // Hz above which it gets dull
+  f64 place;                            // -1 left, 1 right
+  f64 loudness, reverb, echo, vibrato;
+};
+using namespace Instrument;
+constexpr Voice kVoiceSounds[kVoices] = {
+    {kCycleSound, 1, 0.008, 0.5, 0.55, 0.06, 700, 0, 0.50, 0.02, 0, 0},           // bass
+    {kCycleSound, 2, 0.30, 1.5, 0.8, 0.45, 900, -0.7, 0.24, 0.20, 0, 0.0022},     // pad
+    {kCycleSound, 2, 0.34, 1.5, 0.8, 0.45, 950, 0.1, 0.22, 0.20, 0, 0.0026},
+    {kCycleSound, 2, 0.38, 1.5, 0.8, 0.45, 1000, 0.7, 0.20, 0.20, 0, 0.0024},
+    {kCycleSound, 3, 0.004, 0.16, 0.0, 0.08, 1800, 0.35, 0.30, 0.10, 0.14, 0},    // arpeggio
+    {kBellSound, 0, 0, 0, 1, 0, 12000, -0.15, 0.42, 0.20, 0.16, 0},               // melody
+    {kBellSound, 0, 0, 0, 1, 0, 12000, -0.05, 0.42, 0.20, 0.16, 0},
+    {kBellSound, 0, 0, 0, 1, 0, 12000, 0.05, 0.42, 0.20, 0.16, 0},
+    {kBellSound, 0, 0, 0, 1, 0, 12000, 0.15, 0.42, 0.20, 0.16, 0},
+    {kDrumSound, 0, 0, 0, 1, 0, 9000, 0, 0.55, 0.05, 0, 0},                       // beat
+    {kDrumSound, 0, 0, 0, 1, 0, 9000, -0.4, 0.40, 0.04, 0.03, 0},                 // shaker
+    {kBellSound, 0, 0, 0, 1, 0, 12000, -0.3, 0.50, 0.25, 0.25, 0},                // the game's notes
+    {kBellSound, 0, 0, 0, 1, 0, 12000, 0.3, 0.50, 0.25, 0.25, 0}};
+
+constexpr f64 kFrameSeconds = 0.003;
+
+std::vector<u8> VoiceRecords() {
+  BigEndianBytes bytes;
+  const auto fraction = [](f64 value) { return static_cast<u16>(std::lround(std::clamp(value, 0.0, 1.0) * 0x8000)); };
+  // What a value that fades with this time constant keeps after a frame.
+  const auto kept = [](f64 seconds) { return static_cast<u16>(seconds > 0 ? 65535 * std::exp(-kFrameSeconds / seconds) : 0); };
+  for (u32 i = 0; i < kVoices; ++i) {
+    const Voice& voice = kVoiceSounds[i];
+    const u32 record = i * Instrument::kSize;
+    const f64 angle = (voice.place + 1) * kTurn / 8;
+    bytes.PutAt<u16>(record + kSound, voice.sound);
+    bytes.PutAt<u16>(record + kCycle, voice.cycle);
+    bytes.PutAt<u16>(record + kAttack, fraction(voice.attack > 0 ? kFrameSeconds / voice.attack : 1));
+    bytes.PutAt<u16>(record + kDecay, kept(voice.decay));
+    bytes.PutAt<u16>(record + kSustain, fraction(voice.sustain));
+    bytes.PutAt<u16>(record + kRelease, kept(voice.release));
+    bytes.PutAt<u16>(record + kLowPass, fraction(std::exp(-kTurn * voice.brightness / kRate)));
+    bytes.PutAt<u16>(record + kLeft, fraction(voice.loudness * std::cos(angle)));
+    bytes.PutAt<u16>(record + kRight, fraction(voice.loudness * std::sin(angle)));
+    bytes.PutAt<u16>(record + kReverb, fraction(voice.reverb));
+    bytes.PutAt<u16>(record + kEcho, fraction(voice.echo));
+    bytes.PutAt<u16>(record + kVibrato, static_cast<u16>(voice.vibrato * 65536));
+  }
+  return bytes.Bytes();
 }
 
 }  // namespace
@@ -135,6 +189,7 @@ void AddInstruments(AssetPack& pack) {
   }
   pack.Add("Drums", drums);
 
+  pack.Add("Voices", VoiceRecords());
   pack.Add("Bell", CompressedBell());
   BigEndianBytes coefficients;
   for (const auto& pair : kCoefficients) {

@@ -28,13 +28,16 @@ s16 Fixed(f32 value) { return static_cast<s16>(std::lround(value * kPositionUnit
 }  // namespace
 
 void AddIsland(AssetPack& pack) {
-  BigEndianBytes positions, normals, coordinates;
+  BigEndianBytes positions, shore, normals, coordinates;
   for (u32 row = 0; row < kSide; ++row) {
     for (u32 column = 0; column < kSide; ++column) {
       const f32 x = Along(column), z = Along(row);
       positions.Put(Fixed(x));
       positions.Put(Fixed(Height(x, z)));
       positions.Put(Fixed(z));
+      shore.Put(Fixed(x));
+      shore.Put(Fixed(std::max(Height(x, z), 0.0f)));
+      shore.Put(Fixed(z));
       const f32 slopeX = (Height(x + 0.4f, z) - Height(x - 0.4f, z)) / 0.8f;
       const f32 slopeZ = (Height(x, z + 0.4f) - Height(x, z - 0.4f)) / 0.8f;
       const f32 length = std::sqrt(slopeX * slopeX + 1 + slopeZ * slopeZ);
@@ -44,19 +47,28 @@ void AddIsland(AssetPack& pack) {
     }
   }
   pack.Add("IslandPositions", positions.Bytes());
+  pack.Add("ShorePositions", shore.Bytes());  // nothing below the water
   pack.Add("IslandNormals", normals.Bytes());
   pack.Add("IslandCoordinates", coordinates.Bytes());
 
-  BigEndianBytes list;
-  list.Put(kDrawTriangles);
-  list.Put(static_cast<u16>((kSide - 1) * (kSide - 1) * 6));
+  // Triangles that lie under water as a whole are never seen.
+  std::vector<u16> corners;
+  const auto addTriangle = [&](std::initializer_list<u32> points) {
+    const auto isDry = [](u32 point) { return Height(Along(point % kSide), Along(point / kSide)) > 0; };
+    if (std::ranges::any_of(points, isDry)) corners.insert(corners.end(), points.begin(), points.end());
+  };
   for (u32 row = 0; row + 1 < kSide; ++row) {
     for (u32 column = 0; column + 1 < kSide; ++column) {
       const u32 corner = row * kSide + column;
-      for (const u32 point : {corner, corner + 1, corner + kSide, corner + 1, corner + kSide + 1, corner + kSide}) {
-        for (int attribute = 0; attribute < 3; ++attribute) list.Put(static_cast<u16>(point));
-      }
+      addTriangle({corner, corner + 1, corner + kSide});
+      addTriangle({corner + 1, corner + kSide + 1, corner + kSide});
     }
+  }
+  BigEndianBytes list;
+  list.Put(kDrawTriangles);
+  list.Put(static_cast<u16>(corners.size()));
+  for (const u16 corner : corners) {
+    for (int attribute = 0; attribute < 3; ++attribute) list.Put(corner);
   }
   list.AlignTo(32);  // with commands that do nothing
   pack.Add("IslandList", list.Bytes());

@@ -1,0 +1,87 @@
+// One frame, from the mirror image to the writing over it.
+#include "scene.h"
+
+#include "module_loader.h"
+#include "result_block.h"
+#include "sample_calls.h"
+
+namespace {
+
+using namespace Scene;
+
+void UsePerspective() {
+  constexpr f32 kDepth = -kNear / (kFar - kNear);
+  Draw::Transform(0x1020, {Draw::Bits(1 / (kHalfAngle * Aspect())), 0, Draw::Bits(1 / kHalfAngle), 0, Draw::Bits(kDepth),
+                           Draw::Bits(kDepth * kFar), 0});
+}
+
+// Colour, how it fades (with the distance and its square), place in the world.
+void PlaceLight(u32 number, u32 colour, f32 linear, f32 square, Vec at, const Camera& camera) {
+  const Vec p = Transform(camera.view, at);
+  Draw::Transform(0x600 + number * 0x10,
+                  {0, 0, 0, colour, Draw::Bits(1), 0, 0, Draw::Bits(1), Draw::Bits(linear), Draw::Bits(square),
+                   Draw::Bits(p.x), Draw::Bits(p.y), Draw::Bits(p.z), 0, 0, 0});
+}
+
+void PlaceLights(const Camera& camera) {
+  PlaceLight(0, 0x9C90B8FF, 0, 0, {-60, 70, -40}, camera);  // the moon and what is left of the day
+  PlaceLight(1, 0xFFC070FF, 0, 0.16f, Vec(Game::lantern) + Vec{0, 1.1f, 0}, camera);
+}
+
+// The module's colour, 0 while it isn't loaded.
+u32 ModuleColour(CpuContext* c, u32 number) {
+  for (u32 i = 0; i < Module::kMost; ++i) {
+    const u32 record = lw(Module::kRecords + i * 4);
+    if (record == 0 || lw(record + Module::kNumber) != number) continue;
+    ICALL(lw(record + Module::kDraw));
+    return r(3);
+  }
+  return 0;
+}
+
+void DrawWorld(const Camera& camera, bool garden, u32 comets) {
+  UsePerspective();
+  PlaceLights(camera);
+  DrawSky(camera, comets);
+  if (garden) {
+    DrawIsland(camera);
+    DrawPillars(camera);
+    if (!camera.mirrored) DrawWater(camera);
+  }
+  DrawOrb(camera);
+  if (garden) {
+    DrawThorn(camera);
+    DrawLights(camera);
+  }
+}
+
+// The picture so far becomes the mirror's texture, and the next one begins empty.
+void KeepMirrorImage() {
+  Draw::UseDepth(Draw::kWriteDepth);  // only what may be written is cleared
+  Draw::UseBlending(Draw::kReplace);
+  Draw::Pixel(0x49, 0);
+  Draw::Pixel(0x4A, 479 << 10 | 639);
+  Draw::Pixel(0x4B, (kMirror & 0x1FFFFFFF) >> 5);
+  Draw::Pixel(0x4D, 320 / 4);  // tiles of 32 bytes in a row
+  Draw::Pixel(0x52, 0x10A43);  // RGB565, half as large, then clear
+}
+
+}  // namespace
+
+// Draws the frame. r3 = 1: the whole garden, 0: the sky and the orb
+G(80012240) {
+  const Frame frame(c, 0x20);
+  const bool garden = r(3) != 0;
+  const u32 comets = ModuleColour(c, 1);
+  const u32 title = ModuleColour(c, 3);
+  Camera camera{View(Game::eye, Game::target), false};
+  if (garden) {
+    DrawWorld({camera.view * Scaled({1, -1, 1}), true}, true, comets);
+    KeepMirrorImage();
+  }
+  DrawWorld(camera, garden, comets);
+  if (garden) {
+    r(3) = title != 0 ? title : 0xFFD98AFF;
+    CALL(80012460);
+  }
+}

@@ -1,0 +1,64 @@
+// The fourth stage: starts the sound processor and the music, and checks that both keep time.
+#include "guest_system.h"
+#include "result_block.h"
+#include "sample_calls.h"
+#include "sound_memory.h"
+
+namespace {
+
+constexpr u32 kCommandWords = 25;
+
+// What the sound processor does for each frame.
+void WriteCommandList(u32 number) {
+  const u32 list = Sound::kCommandLists + number * Sound::kCommandListSize;
+  u32 at = list;
+  const auto word = [&](u32 value) {
+    sth(at, value);
+    at += 2;
+  };
+  const auto address = [&](u32 value) {
+    word(value >> 16);
+    word(value);
+  };
+  word(0x0000);
+  address(Sound::kSilence);
+  word(0x0004);
+  address(Sound::kVoices);
+  word(0x0005);
+  word(0x8000);
+  address(Sound::kReverbSend);
+  address(Sound::kReverbReturn);
+  word(0x0006);
+  word(0x8000);
+  address(Sound::kEchoSend);
+  address(Sound::kEchoReturn);
+  word(0x000B);
+  word(0x8000);
+  address(Sound::kSurround);
+  address(Sound::kOutputs + number * Sound::kOutputSpacing);
+  word(0x000E);
+  sth(list + Sound::kCommandListSize - 2, kCommandWords);
+}
+
+}  // namespace
+
+G(80012360) {
+  const Frame frame(c, 0x20);
+  CALL(80012330);
+  for (u32 i = 0; i < 2; ++i) WriteCommandList(i);
+  CALL(804DF620);
+  CALL(804DF7E8);  // a game may do so between two levels
+  CALL(804DF620);
+  CALL(80012350);
+
+  constexpr u32 kRetraces = 30;
+  const u32 buffers = lw(Result::kSoundBuffers);
+  for (u32 i = 0; i < kRetraces; ++i) {
+    r(3) = kRetraceQueue;
+    CALL(80012130);
+  }
+  // 166 in half a second. A busy machine may be late with some, but not with most.
+  const u32 played = lw(Result::kSoundBuffers) - buffers;
+  Check(c, 0x502, played > 120 && played < 180, 1);
+  Check(c, 0x503, lw(Result::kSoundMails) >= played, 1);
+}
