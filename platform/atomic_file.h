@@ -27,4 +27,8 @@ std::error_code CreateFileExclusively(const std::filesystem::path& path, std::st
 std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
                                      const std::filesystem::path& to);
 
+// Moves a file or folder to a name, in place of a file that has it. Flushes before and after: a
+// crash leaves the old file or the new one, never a new name without its contents.
+std::error_code MoveReplacing(const std::filesystem::path& from, const std::filesystem::path& to);
+
 }  // namespace platform

@@ -132,4 +132,18 @@ std::error_code MoveWithoutReplacing(const fs::path& from, const fs::path& to) {
   return {};
 }
 
+std::error_code MoveReplacing(const fs::path& from, const fs::path& to) {
+  // Without waiting for the other end, should the name be a pipe's.
+  int descriptor = open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (descriptor == -1) return LastError();
+  // EINVAL: nothing that could be flushed.
+  std::error_code error;
+  if (fsync(descriptor) != 0 && errno != EINVAL) error = LastError();
+  CloseDescriptor(descriptor);
+  if (error) return error;
+  if (rename(from.c_str(), to.c_str()) != 0) return LastError();
+  FlushFolder(FolderOf(to));
+  return {};
+}
+
 }  // namespace platform

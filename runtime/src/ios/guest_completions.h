@@ -3,6 +3,12 @@
 
 #include "cpu_context.h"
 
+// Has the guest function called with r3 = result and r4 = argument once guest code may run.
+// A callback of 0 is dropped. Any thread.
+void NandQueueIosCallback(u32 callback, s32 result, u32 argument);
+
 // Both run on the main thread and are true when anything was delivered.
 bool Network_HLE_ProcessCompletions(CpuContext* context);
+// Runs at most `count` callbacks, or 64 when that is more. A callback that comes back here gets
+// false at once.
 bool NandProcessPendingCallbacks(CpuContext* context, s32 count);

@@ -1,5 +1,9 @@
 // The registers through which the game talks to the I/O processor.
 //
+// The game names a request in the message register and stores the execute bit: the request runs
+// inside that store. Its reply is published when it is due and the game has acknowledged the one
+// before; replies never overtake each other.
+//
 // Threads: main thread; the interrupt poll and KelvaneIpcWorkInFlight may be called often.
 #pragma once
 
@@ -17,3 +21,8 @@ u32 MemoryKelvaneIpcPollControl();
 
 // A reply is queued or a disc read is under way: an idle guest must keep polling.
 bool KelvaneIpcWorkInFlight();
+
+// Turns a packet into the reply to its command, visible after the delay.
+void QueueKelvaneIpcReply(u32 packet, u32 command, u64 delayMicros);
+// Completes a request that was left pending.
+void KELVANE_IOS_CompleteAsync(u32 packet, u32 result, u32 command);

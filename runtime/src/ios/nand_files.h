@@ -1,0 +1,58 @@
+// Files of the console's flash file system on the host: those that are open, and operations by name.
+// Main thread.
+#pragma once
+
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <optional>
+
+#include "platform/types.h"
+
+// One open file. Nothing is buffered: what Write has counted is out of this process, and two
+// descriptors of one file see the same bytes.
+class FileHandle {
+ public:
+  struct Extent {
+    u32 length;
+    u32 position;
+  };
+
+  explicit FileHandle(std::FILE* stream);
+
+  u32 Read(void* bytes, u32 length);  // less than asked for at the end of the file
+  // Nothing when the host did not take all that it had accepted, as on a full disc.
+  std::optional<u32> Write(const void* bytes, u32 length);
+  std::optional<u32> Seek(s32 offset, s32 consoleOrigin);  // the new position
+  Extent NandProbeFileExtent();
+
+ private:
+  struct Closer {
+    void operator()(std::FILE* stream) const { std::fclose(stream); }
+  };
+  std::unique_ptr<std::FILE, Closer> stream_;
+};
+
+// ---- Open files, by descriptors that are never used twice
+
+s32 AllocateFd(FileHandle file);
+FileHandle* GetHandle(s32 fd);  // null: no such file
+void CloseFd(s32 fd);
+
+// ---- By name
+
+// Null when there is no such file; folders don't open. `mode` as for fopen.
+std::FILE* NandFopen(const std::filesystem::path& path, const char* mode);
+bool NandRemove(const std::filesystem::path& path);  // a file or an empty folder
+// Takes the place of an existing file in one step, and is on the disc when this returns.
+bool NandRename(const std::filesystem::path& from, const std::filesystem::path& to);
+// Creates an empty file, also in place of an existing one, whose contents are kept outside the
+// console's file system: a game that creates before it writes would lose its save in a crash.
+bool CreateEmptyFile(const std::filesystem::path& path);
+void CreateParentDirectories(const std::filesystem::path& path);
+bool CreateDirectoryPath(const std::filesystem::path& path);  // true when it exists afterwards
+bool PathExists(const std::filesystem::path& path);
+bool IsDirectory(const std::filesystem::path& path);
+
+// The console's 0 start, 1 current, 2 end as the C library's; anything else is the start.
+int NandSeekOrigin(s32 consoleOrigin);

@@ -1,0 +1,102 @@
+#include "ios/nand_paths.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+#include <ranges>
+#include <vector>
+
+#include "disc/riivolution.h"
+#include "ios/nand_files.h"
+#include "ios/nand_log.h"
+#include "ios/nand_root.h"
+#include "ios/title_identity.h"
+#include "platform/atomic_file.h"
+#include "runtime_config.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string TitleDataFolder() {
+  return fmt::format("/title/{:08x}/{:08x}/data", kGameTitleIdHigh, CurrentVrkTitleIdLo());
+}
+
+std::string Normalise(std::string_view path) {
+  std::vector<std::string_view> kept;
+  for (const auto part : std::views::split(path, '/')) {
+    const std::string_view name(part.begin(), part.end());
+    if (name.empty() || name == ".") continue;
+    if (name != "..") {
+      kept.push_back(name);
+    } else if (!kept.empty()) {
+      kept.pop_back();
+    }
+  }
+  return fmt::format("/{}", fmt::join(kept, "/"));
+}
+
+// The folder that replaces the title's data folder. Exists from the first question on.
+const std::optional<RuntimeRiivolution::SaveRedirect>& GetRiivolutionSaveRedirect() {
+  static const auto& redirect = [&]() -> const auto& {
+    const auto& found = RuntimeRiivolution::GetSaveRedirect();
+    if (found && !found->folder.empty()) CreateDirectoryPath(found->folder);
+    return found;
+  }();
+  return redirect;
+}
+
+// Through a temporary name: half a save would be taken for a whole one ever after.
+std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
+  fs::path unfinished = to;
+  unfinished += ".cloning";
+  std::error_code error;
+  fs::remove_all(unfinished, error);
+  fs::copy(from, unfinished, fs::copy_options::recursive, error);
+  if (!error) error = platform::MoveReplacing(unfinished, to);
+  std::error_code ignored;
+  if (error) fs::remove_all(unfinished, ignored);
+  return error;
+}
+
+fs::path Redirect(const RuntimeRiivolution::SaveRedirect& redirect, std::string_view rest,
+                  const std::string& consolePath) {
+  const fs::path target = rest.empty() ? redirect.folder : redirect.folder / rest;
+  const fs::path normal = BuildHostNandPath(consolePath);
+  if (!redirect.clone || PathExists(target) || !PathExists(normal)) return target;
+  CreateParentDirectories(target);
+  if (const std::error_code error = CopyWhole(normal, target)) {
+    LogNandWarning("RiivolutionSave", "WARNING: failed to clone '%s' -> '%s': %s",
+                   HostPathText(normal).c_str(), HostPathText(target).c_str(),
+                   error.message().c_str());
+  }
+  return target;
+}
+
+}  // namespace
+
+fs::path TranslateNandPath(const char* consolePath) {
+  if (!consolePath || *consolePath == 0) return {};
+  std::string path = consolePath;
+  std::ranges::replace(path, '\\', '/');
+  if (path.front() != '/') path = TitleDataFolder() + "/" + path;
+  path = Normalise(path);
+
+  if (const auto& redirect = GetRiivolutionSaveRedirect()) {
+    const std::string data = TitleDataFolder();
+    if (path == data) return Redirect(*redirect, {}, path);
+    if (path.starts_with(data + "/")) {
+      return Redirect(*redirect, std::string_view(path).substr(data.size() + 1), path);
+    }
+  }
+  return BuildHostNandPath(path);
+}
+
+fs::path BuildHostNandPath(std::string_view consolePath) {
+  // Without its first "/": joining an absolute path would drop the root.
+  const fs::path relative = fs::path(consolePath).relative_path();
+  return relative.empty() ? GetNandBasePath() : GetNandBasePath() / relative;
+}
+
+std::string HostPathText(const fs::path& path) { return RuntimeConfigFile::PathToUtf8(path); }

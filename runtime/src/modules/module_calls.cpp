@@ -1,0 +1,214 @@
+// Finds the module behind a called address, and answers what its translated code asks.
+#include <fmt/format.h>
+
+#include <atomic>
+#include <iostream>
+#include <stdexcept>
+#include <string_view>
+#include <utility>
+
+#include "guest_dispatch.h"
+#include "guest_memory.h"
+#include "modules/front_end_trace.h"
+#include "modules/module_binding.h"
+
+namespace {
+
+using Binding = KelvaneRsoRuntime::Binding;
+using Bindings = std::unordered_map<u32, std::unique_ptr<Binding>>;  // by module number
+
+std::atomic<int> g_kelvaneFrontEndModules{0};
+
+Bindings& AllBindings() {
+  static auto& bindings = *new Bindings;
+  return bindings;
+}
+
+Binding& Get(u32 module) {
+  const auto found = AllBindings().find(module);
+  if (found == AllBindings().end()) throw std::runtime_error("Runtime RSO is not bound");
+  return *found->second;
+}
+
+bool IsFrontEnd(const Binding& binding) {
+  return binding.module->name == std::string_view("ScriptGUIScreenFrontEndUI");
+}
+
+void Drop(Bindings::iterator binding) {
+  if (IsFrontEnd(*binding->second)) --g_kelvaneFrontEndModules;
+  AllBindings().erase(binding);
+}
+
+bool Overlap(const Binding& a, const Binding& b) {
+  const auto codeOf = [](const Binding& binding) {
+    const u32 section = binding.module->prologSection;
+    return std::pair(u64{binding.sectionBases[section]},
+                     u64{binding.sectionBases[section]} + binding.module->sections[section].size);
+  };
+  const auto [startA, endA] = codeOf(a);
+  const auto [startB, endB] = codeOf(b);
+  return startA < endB && startB < endA;
+}
+
+// The game may drop a module without calling its epilog, and load another one over it. The old
+// binding would then answer for the new module's addresses.
+void DropReplacedBindings(const Binding& fresh) {
+  for (auto old = AllBindings().begin(); old != AllBindings().end();) {
+    const auto next = std::next(old);
+    if (old->first == fresh.module->moduleId || Overlap(*old->second, fresh)) {
+      if (old->second->activeFrames != 0) {
+        throw std::runtime_error("Cannot replace an RSO binding while its host code is active");
+      }
+      Drop(old);
+    }
+    old = next;
+  }
+}
+
+// Null when no module has its prolog here.
+Binding* BindAt(u32 address) {
+  for (u64 i = 0; i < g_kelvaneRuntimeRsoModuleCount; ++i) {
+    auto binding = KelvaneRsoRuntime::Bind(address, *g_kelvaneRuntimeRsoModules[i]);
+    if (!binding) continue;
+    DropReplacedBindings(*binding);
+    if (IsFrontEnd(*binding)) ++g_kelvaneFrontEndModules;
+    return (AllBindings()[binding->module->moduleId] = std::move(binding)).get();
+  }
+  return nullptr;
+}
+
+Binding* FindBinding(u32 address) {
+  for (const auto& [module, binding] : AllBindings()) {
+    if (!binding->functions.contains(address) && !binding->thunks.contains(address)) continue;
+    if (binding->activeFrames == 0 && !binding->IsStillLoaded()) {
+      // Another module may lie here now. If none does, the game has only reused the header.
+      if (Binding* const fresh = BindAt(address)) return fresh;
+    }
+    return binding.get();
+  }
+  return BindAt(address);
+}
+
+// Counts a running call of the module, also when an exception ends it.
+class ActiveFrame {
+ public:
+  explicit ActiveFrame(Binding& binding) : binding_(binding) { ++binding_.activeFrames; }
+  ~ActiveFrame() { --binding_.activeFrames; }
+  ActiveFrame(const ActiveFrame&) = delete;
+  ActiveFrame& operator=(const ActiveFrame&) = delete;
+
+ private:
+  Binding& binding_;
+};
+
+// The first call of a function is worth a line when it comes from the main executable, or while
+// only few functions have been called.
+bool TraceEntry(Binding& binding, KelvaneRsoRuntime::Function& function, const CpuContext& context) {
+  constexpr s32 kEndOfExecutable = static_cast<s32>(0x80590000);
+  constexpr u32 kFew = 32;
+  if (function.entries++ != 0) return false;
+  ++binding.functionsEntered;
+  if (static_cast<s32>(context.lr) >= kEndOfExecutable && binding.functionsEntered > kFew) {
+    return false;
+  }
+  const u32 address = function.record.guestAddress;
+  std::cerr << fmt::format(
+                   "[runtime] [kelvane-rso-enter] target=0x{:x} nominal=0x{:x} sp=0x{:x} "
+                   "lr=0x{:x}\n",
+                   address, binding.NominalAddress(address), context.gpr[1], context.lr)
+            << std::flush;
+  return true;
+}
+
+bool CallFunction(Binding& binding, KelvaneRsoRuntime::Function& function, CpuContext* context) {
+  const ActiveFrame frame(binding);
+  const u32 address = function.record.guestAddress;
+  if (address == binding.epilog && binding.activeFrames > 1) {
+    throw std::runtime_error("Cannot unload an RSO while another translated module frame is active");
+  }
+  const bool isFrontEnd = binding.module->moduleId == FrontEndTrace::kModule;
+  const u32 nominal = isFrontEnd ? binding.NominalAddress(address) : 0;
+  if (isFrontEnd) FrontEndTrace::BeforeCall(nominal, *context);
+  const bool traced = TraceEntry(binding, function, *context);
+  const bool dispatched = TryDispatchRawCpuTarget(&function.record, context);
+  if (isFrontEnd) FrontEndTrace::AfterCall(nominal, *context);
+  if (traced) {
+    std::cerr << fmt::format(
+                     "[runtime] [kelvane-rso-return] target=0x{:x} sp=0x{:x} lr=0x{:x} r3=0x{:x} "
+                     "dispatched={}\n",
+                     address, context->gpr[1], context->lr, context->gpr[3], dispatched ? 1 : 0)
+              << std::flush;
+  }
+  return dispatched;
+}
+
+void Retire(u32 module) {
+  const auto binding = AllBindings().find(module);
+  const char* const name = binding->second->module->name;
+  Drop(binding);
+  std::cerr << fmt::format(
+                   "[runtime] [kelvane-rso-retire] module={} reason=original_epilog_return "
+                   "active_frames=0\n",
+                   name)
+            << std::flush;
+}
+
+// What the six instructions of a thunk do.
+void FollowThunk(u32 target, CpuContext* context) {
+  const CpuContextScope scope(context);
+  const u32 slot = context->gpr[1] + 4;
+  Memory::Write32(slot, context->gpr[12]);
+  context->gpr[12] = context->ctr = target;
+  context->gpr[12] = Memory::Read32(slot);
+  InvokeIndirectCpu(target, context);
+}
+
+}  // namespace
+
+bool KELVANE_RSO_TryInvoke(u32 guestAddress, CpuContext* context) {
+  if (!context || !KelvaneRsoRuntime::GuestRam(guestAddress)) return false;
+  Binding* const binding = FindBinding(guestAddress);
+  if (!binding) return false;
+
+  const auto function = binding->functions.find(guestAddress);
+  if (function != binding->functions.end()) {
+    const bool unloads = guestAddress == binding->epilog;
+    const u32 module = binding->module->moduleId;
+    const bool dispatched = CallFunction(*binding, function->second, context);
+    if (unloads) Retire(module);
+    return dispatched;
+  }
+  const auto thunk = binding->thunks.find(guestAddress);
+  if (thunk == binding->thunks.end()) return false;
+  FollowThunk(thunk->second, context);
+  return true;
+}
+
+bool KelvaneFrontEndActive() { return g_kelvaneFrontEndModules > 0; }
+
+u32 PPC_RsoRuntimeAddress(u32 module, u32 nominalAddress) {
+  return Get(module).RuntimeAddress(nominalAddress);
+}
+
+u32 PPC_RsoNominalAddress(u32 module, u32 runtimeAddress) {
+  return Get(module).NominalAddress(runtimeAddress);
+}
+
+u32 PPC_RsoReadImmediate(u32 module, u32 nominalAddress, u32 kind) {
+  const u32 instruction = Memory::Read32(PPC_RsoRuntimeAddress(module, nominalAddress));
+  if (kind == 1) return static_cast<u32>(static_cast<s16>(instruction));
+  if (kind == 3) return instruction << 16;
+  throw std::runtime_error("Unsupported runtime RSO immediate representation");
+}
+
+void PPC_RsoImportCall(CpuContext* context, u32 module, u32 nominalAddress) {
+  const u32 site = PPC_RsoRuntimeAddress(module, nominalAddress);
+  u32 target;
+  if (!DecodeRelativeBranch(site, Memory::Read32(site), target)) {
+    throw std::runtime_error("Invalid runtime RSO import branch");
+  }
+  const bool traced = module == FrontEndTrace::kModule && FrontEndTrace::IsQuery(nominalAddress);
+  const u32 argument = context->gpr[3];
+  InvokeIndirectCpu(target, context);
+  if (traced) FrontEndTrace::QueryAnswered(nominalAddress, target, argument, *context);
+}

@@ -1,0 +1,243 @@
+// The console's flash file system as the game uses it: saves, folders, and what stands in their way.
+#include "ios/nand_files.h"
+
+#include "ios/face_library.h"
+#include "ios/nand_paths.h"
+#include "small_console.h"
+#include "tests/support/temporary_folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class NandFiles : public SmallConsole {
+ protected:
+  static constexpr u32 kCreateFolder = 3, kAttributes = 6, kDelete = 7, kRename = 8, kCreate = 9,
+                       kExtent = 11;
+
+  void SetUp() override {
+    SmallConsole::SetUp();
+    fileSystem_ = Open("/dev/fs");
+  }
+  s32 Create(std::string_view path, u32 code = kCreate) {
+    PutText(kInput + 6, path);
+    return Request(kIoctl, fileSystem_, {code, kInput, 76, 0, 0});
+  }
+  s32 Rename(std::string_view from, std::string_view to) {
+    PutText(kInput, from);
+    PutText(kInput + 64, to);
+    return Request(kIoctl, fileSystem_, {kRename, kInput, 128, 0, 0});
+  }
+  s32 Delete(std::string_view path) {
+    PutText(kInput, path);
+    return Request(kIoctl, fileSystem_, {kDelete, kInput, 64, 0, 0});
+  }
+  s32 Write(u32 fd, std::string_view text) {
+    PutText(kInput, text);
+    return Request(kWrite, fd, {kInput, static_cast<u32>(text.size())});
+  }
+  u32 fileSystem_ = 0;
+};
+
+TEST_F(NandFiles, PathsStayBelowTheRoot) {
+  const struct {
+    const char* console;
+    fs::path host;
+  } cases[] = {
+      {R"(saves\slot1.bin)", TitleData() / "saves/slot1.bin"},
+      {"/a/./b//c/../d", NandRoot() / "a/b/d"},
+      {"/../x", NandRoot() / "x"},
+      {"../../../../../x", NandRoot() / "x"},
+      {"/", NandRoot()},
+      {"", {}},
+      {nullptr, {}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(TranslateNandPath(c.console), c.host) << c.host;
+}
+
+TEST_F(NandFiles, ASaveIsWrittenBesideTheOldOneAndTakesItsPlace) {
+  WriteFile(TitleData() / "best.sav", "old");
+  EXPECT_EQ(Create("best.tmp"), 0);
+  const u32 fd = Open("best.tmp", 2);
+  EXPECT_EQ(Write(fd, "0123456789"), 10);
+  EXPECT_EQ(Request(kSeek, fd, {static_cast<u32>(-4), 2}), 6);
+  EXPECT_EQ(Request(kRead, fd, {kOutput, 2}), 2);
+  EXPECT_EQ(Write(fd, "AB"), 2);  // right behind what was read
+  EXPECT_EQ(Request(kIoctl, fd, {kExtent, 0, 0, kOutput, 8}), 0);
+  EXPECT_EQ(Memory::Read64(kOutput), 0x0000000A0000000Au);
+  // Before the file is closed: all of it is out of the process already.
+  EXPECT_EQ(ReadFile(TitleData() / "best.tmp"), "01234567AB");
+  EXPECT_EQ(Request(kClose, fd, {}), 0);
+  EXPECT_EQ(ReadFile(TitleData() / "best.sav"), "old");
+  EXPECT_EQ(Rename("best.tmp", "best.sav"), 0);
+
+  const u32 saved = Open("/title/00010000/5158374e/data/best.sav");
+  EXPECT_EQ(Request(kSeek, saved, {8, 7}), 8);
+  EXPECT_EQ(Request(kRead, saved, {kOutput, 100}), 2);
+  EXPECT_EQ(Text(kOutput, 3), std::string("AB\0", 3));
+  EXPECT_EQ(Request(kRead, saved, {kOutput, 0}), 0);
+  EXPECT_EQ(Request(kClose, saved, {}), 0);
+  EXPECT_FALSE(fs::exists(TitleData() / "best.tmp"));
+}
+
+TEST_F(NandFiles, CreatingOverAFileKeepsItsContentsElsewhere) {
+  WriteFile(TitleData() / "best.sav", "months of work");
+  EXPECT_EQ(Create("best.sav"), 0);
+  EXPECT_EQ(fs::file_size(TitleData() / "best.sav"), 0u);
+  EXPECT_EQ(Create("best.sav"), 0);  // an empty one does not replace the copy
+  const fs::path copy = DataHome() / "NAND backup" / (TitleData() / "best.sav").relative_path();
+  EXPECT_EQ(ReadFile(copy), "months of work");
+  EXPECT_EQ(Delete("best.sav"), 0);
+}
+
+TEST_F(NandFiles, FailuresHaveTheConsolesCodes) {
+  WriteFile(TitleData() / "folder/file", "x");
+  WriteFile(TitleData() / "file", "x");
+  EXPECT_EQ(Open("missing", 1), -106);
+  EXPECT_EQ(Open("missing", 2), -106);
+  EXPECT_EQ(Open("folder", 1), -106);
+  EXPECT_EQ(Open("/dev/usb/oh1"), -106);
+  EXPECT_EQ(Delete("missing"), -106);
+  EXPECT_EQ(Delete("folder"), -106);
+  EXPECT_EQ(Rename("missing", "other"), -114);
+  EXPECT_EQ(Create("file/below", kCreateFolder), -114);
+  EXPECT_EQ(Create("file/below"), -114);
+  EXPECT_EQ(Create("folder/a/b", kCreateFolder), 0);
+  EXPECT_TRUE(fs::is_directory(TitleData() / "folder/a/b"));
+  EXPECT_EQ(Request(kIoctl, fileSystem_, {kCreate, kInput, 75, 0, 0}), -101);
+
+  const u32 fd = Open("file", 1);
+  EXPECT_EQ(Request(kRead, fd, {0x70000000, 1}), -101);
+  EXPECT_EQ(Request(kSeek, fd, {static_cast<u32>(-1), 0}), -114);
+  EXPECT_EQ(Request(kIoctl, fd, {kExtent, 0, 0, kOutput, 7}), -101);
+  EXPECT_EQ(Request(kIoctl, fd, {12, 0, 0, kOutput, 7}), 0);
+  EXPECT_EQ(Request(kRead, fileSystem_, {kOutput, 1}), -101);
+
+  PutText(kInput, "folder");
+  Memory::Write32(kOutput + 72, 0xFFFFFFFF);
+  EXPECT_EQ(Request(kIoctl, fileSystem_, {kAttributes, kInput, 64, kOutput, 75}), 0);
+  EXPECT_EQ(Memory::Read32(kOutput + 72), 0xFFFFFFFFu);  // too short: untouched
+  EXPECT_EQ(Request(kIoctl, fileSystem_, {kAttributes, kInput, 64, kOutput, 76}), 0);
+  EXPECT_EQ(Memory::Read32(kOutput + 70), 0x03030203u);
+}
+
+// A device that takes no byte, as a full disc.
+TEST(NandFile, AFullDiscIsNoSuccess) {
+  FileHandle full(std::fopen("/dev/full", "r+b"));
+  const auto count = full.Write("save", 4);
+  EXPECT_TRUE(!count || *count == 0);
+}
+
+TEST_F(NandFiles, FoldersAreListedAndMeasured) {
+  WriteFile(TitleData() / "b", "x");
+  WriteFile(TitleData() / "A", std::string(16385, 'x'));
+  WriteFile(TitleData() / "thirteenbytes/inside", "x");
+  WriteFile(TitleData() / "twelve_bytes", "");
+  PutText(kInput, "/title/00010000/5158374e/data");
+  constexpr u32 kCount = kOutput + 0x100, kMost = kOutput + 0x110;
+  const auto list = [&](u32 most, u32 length) {
+    Memory::Write32(kMost, most);
+    return Request(kIoctlv, fileSystem_,
+                   {4, 2, 2, Vectors({{kInput, 64}, {kMost, 4}, {kOutput, length}, {kCount, 4}})});
+  };
+  EXPECT_EQ(Request(kIoctlv, fileSystem_, {4, 1, 1, Vectors({{kInput, 64}, {kCount, 4}})}), 0);
+  EXPECT_EQ(Memory::Read32(kCount), 3u);
+  EXPECT_EQ(list(9, 64), 0);
+  EXPECT_EQ(Memory::Read32(kCount), 3u);
+  EXPECT_EQ(Text(kOutput, 17), std::string("A\0b\0twelve_bytes\0", 17));
+  EXPECT_EQ(list(2, 64), 0);
+  EXPECT_EQ(Memory::Read32(kCount), 2u);
+  EXPECT_EQ(list(9, 12), 0);  // no room for a whole name field
+  EXPECT_EQ(Memory::Read32(kCount), 0u);
+
+  const u32 usage = Vectors({{kInput, 64}, {kOutput, 4}, {kCount, 4}});
+  EXPECT_EQ(Request(kIoctlv, fileSystem_, {12, 1, 2, usage}), 0);
+  EXPECT_EQ(Memory::Read32(kOutput), 3u);
+  EXPECT_EQ(Memory::Read32(kCount), 4u);
+  // The counts together would wrap to two.
+  EXPECT_EQ(Request(kIoctlv, fileSystem_, {12, 0xFFFFFFFF, 3, usage}), -101);
+  PutText(kInput, std::string(64, 'a'));
+  EXPECT_EQ(Request(kIoctlv, fileSystem_, {12, 1, 2, usage}), -101);
+  PutText(kInput, "missing");
+  EXPECT_EQ(Request(kIoctlv, fileSystem_, {12, 1, 2, usage}), -106);
+}
+
+TEST_F(NandFiles, ADamagedSystemSaveIsNotRead) {
+  const fs::path save = TitleData() / "drifsave.dat", shadow = TitleData() / "drifsave.dat.nandsafe.tmp";
+  const std::string blank(0x2000, '\0'), data = blank + "x";
+  const struct {
+    const char* what;
+    const std::string* save;
+    const std::string* shadow;
+    s32 answer;  // 0: opens
+  } cases[] = {
+      {"blank", &blank, nullptr, -106},
+      {"blank beside a blank shadow", &blank, &blank, -106},
+      {"missing", nullptr, nullptr, -106},
+      {"missing beside data", nullptr, &data, -114},
+      {"blank beside data", &blank, &data, -114},
+      {"good", &data, &data, 0},
+  };
+  for (const auto& c : cases) {
+    fs::remove(save);
+    fs::remove(shadow);
+    if (c.save) WriteFile(save, *c.save);
+    if (c.shadow) WriteFile(shadow, *c.shadow);
+    const s32 answer = Open("drifsave.dat", 1);
+    EXPECT_EQ(std::min(answer, 0), c.answer) << c.what;
+    if (c.save) {
+      EXPECT_GE(Open("drifsave.dat", 2), 0) << c.what;
+      EXPECT_EQ(ReadFile(save), *c.save) << c.what;
+    }
+  }
+  fs::remove(save);
+  fs::create_directory(save);
+  EXPECT_EQ(Open("drifsave.dat", 1), -114);
+}
+
+// ---- The face library
+
+std::string Big(u32 value) {
+  std::string bytes(4, '\0');
+  StoreBigEndian(bytes.data(), value);
+  return bytes;
+}
+std::string Node(u32 type, u32 name, u32 value, u32 size) {
+  return Big(type << 24 | name) + Big(value) + Big(size);
+}
+// A folder with two files, of which the second is the one.
+std::string Archive(u32 dataOffset = 112, u32 count = 4, u32 name = 10) {
+  std::string archive = Big(0x55AA382D) + Big(32) + std::string(24, '\0') + Node(1, 0, 0, count) +
+                        Node(1, 1, 0, 4) + Node(0, 5, 112, 1) + Node(0, name, dataOffset, 5);
+  archive += std::string("\0dir\0file\0RFL_Res.dat\0", 23);
+  archive.resize(112);
+  return archive + "faces";
+}
+
+TEST(FaceLibrary, ArchivesAreReadWithCare) {
+  const struct {
+    const char* what;
+    std::string archive;
+    std::string_view found;
+  } cases[] = {
+      {"sound", Archive(), "faces"},
+      {"empty", "", ""},
+      {"cut", Archive().substr(0, 100), ""},
+      {"data behind the end", Archive(113), ""},
+      {"data that wraps", Archive(0xFFFFFFFF), ""},
+      {"more nodes than bytes", Archive(112, 0x15555556), ""},
+      {"a name behind the end", Archive(112, 4, 0xFFFFFF), ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(FindInU8Archive(c.archive, "RFL_Res.dat"), c.found) << c.what;
+}
+
+TEST_F(NandFiles, TheFaceLibraryComesFromTheDiscFolder) {
+  constexpr const char* kResource = "/shared2/menu/FaceLib/RFL_Res.dat";
+  EXPECT_EQ(Open(kResource), -106);
+  WriteFile(DataHome().parent_path() / "disc/files/contents/RFLRes01.arc", Archive());
+  const s32 fd = Open(kResource);
+  EXPECT_EQ(Request(kRead, fd, {kOutput, 100}), 5);
+  EXPECT_EQ(Text(kOutput, 5), "faces");
+}
+
+}  // namespace
