@@ -24,21 +24,25 @@ void BeginFlat() {
 // ---- Letters
 
 constexpr u32 kCell = 16, kCellsInRow = 16;
-constexpr f32 kAdvance = 0.74f;  // of a letter's height
+constexpr f32 kAdvance = 0.74f;  // of a letter's width
+
+// A wide screen stretches the 640 points, and letters must not follow.
+f32 LetterWidth(f32 height) { return Game::wide != 0 ? height * 0.75f : height; }
 
 void DrawLetter(u8 letter, f32 x, f32 y, f32 size, u32 colour) {
   const u32 cell = lbz(Game::Asset(Assets::kFontCells) + (letter & 127));
   if (cell == 0) return;
   const f32 u = static_cast<f32>(cell % kCellsInRow) / 16, v = static_cast<f32>(cell / kCellsInRow) / 4;
+  const f32 width = LetterWidth(size);
   Draw::Begin(Draw::kQuads, 0, 4);
   Draw::Textured({{x, y, 0}, colour, u, v});
-  Draw::Textured({{x + size, y, 0}, colour, u + 1.0f / 16, v});
-  Draw::Textured({{x + size, y + size, 0}, colour, u + 1.0f / 16, v + 0.25f});
+  Draw::Textured({{x + width, y, 0}, colour, u + 1.0f / 16, v});
+  Draw::Textured({{x + width, y + size, 0}, colour, u + 1.0f / 16, v + 0.25f});
   Draw::Textured({{x, y + size, 0}, colour, u, v + 0.25f});
 }
 
 struct Line {
-  u8 letters[40];
+  u8 letters[48];
   u32 count = 0;
   void Add(u8 letter) {
     if (count < sizeof letters) letters[count++] = letter;
@@ -62,14 +66,15 @@ enum Alignment { kLeft, kCentre, kRight };
 
 // With a shadow, so that it can be read on any ground.
 void Write(const Line& line, f32 x, f32 y, f32 size, u32 colour, Alignment alignment = kLeft) {
-  const f32 width = static_cast<f32>(line.count) * size * kAdvance;
+  const f32 advance = LetterWidth(size) * kAdvance;
+  const f32 width = static_cast<f32>(line.count) * advance;
   if (alignment == kCentre) x -= width / 2;
   if (alignment == kRight) x -= width;
   for (const bool shadow : {true, false}) {
     const f32 offset = shadow ? size / 11 : 0;
     const u32 ink = shadow ? Fade(0x100818FF, static_cast<f32>(colour & 255) / 255 * 0.8f) : colour;
     for (u32 i = 0; i < line.count; ++i) {
-      DrawLetter(line.letters[i], x + static_cast<f32>(i) * size * kAdvance + offset, y + offset, size, ink);
+      DrawLetter(line.letters[i], x + static_cast<f32>(i) * advance + offset, y + offset, size, ink);
     }
   }
 }

@@ -229,8 +229,8 @@ void MoveEye(f32 step) {
   Vec place = Vec(orb) * 0.85f + Vec{0, 4.3f, 9.4f}, looks = Vec(orb) * 0.85f + Vec{0, 0.9f, -3.5f};
   if (phase == kTitle) {
     const f32 angle = clock * 0.07f;
-    place = {17 * std::sin(angle), 4.2f + std::sin(angle * 1.3f), 17 * std::cos(angle)};
-    looks = {0, 2.6f, 0};
+    place = {9.5f * std::sin(angle), 3.4f + 0.5f * std::sin(angle * 1.3f), 9.5f * std::cos(angle)};
+    looks = {0, 2.1f, 0};
   }
   const f32 follow = 1 - std::exp(-5 * step);
   eye = Blend(Vec(eye), place, follow);
@@ -253,8 +253,8 @@ G(80012508) {
   orbTurn = Matrix{};
   thorn = Vec{-7, 1, -5};
   lantern = Vec{2, 1, 0};
-  eye = Vec{0, 4.5f, 17};
-  target = Vec{0, 2.6f, 0};
+  eye = Vec{0, 3.4f, 9.5f};
+  target = Vec{0, 2.1f, 0};
   for (u32 i = 0; i < kTrail; ++i) TrailAt(i) = Vec(orb);
   for (u32 i = 0; i < kFireflies; ++i) FireflyAt(i).position = Home(i);
 }

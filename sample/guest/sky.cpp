@@ -14,7 +14,7 @@ struct Band {
   f32 height;  // sine of the angle above the horizon
   u32 east, west;  // colours away from the sunset and towards it
 };
-constexpr Band kBands[] = {{-0.20f, 0x3A3158FF, 0xB8707AFF}, {0.0f, 0x5C4270FF, 0xFFB07AFF}, {0.06f, 0x503D74FF, 0xF2887CFF},
+constexpr Band kBands[] = {{-1.0f, 0x141430FF, 0x141430FF},  {-0.25f, 0x2C2A50FF, 0x5C4468FF}, {0.0f, 0x5C4270FF, 0xFFB07AFF}, {0.06f, 0x503D74FF, 0xF2887CFF},
                            {0.18f, 0x39346CFF, 0x9A5486FF},  {0.42f, 0x222555FF, 0x3E3270FF}, {1.0f, 0x101335FF, 0x141840FF}};
 constexpr u32 kSegments = 24;
 
