@@ -13,16 +13,24 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// An installation of its own, with the disc of the sample game.
 class Program {
  public:
+  Program() : home_(BuiltProgram().parent_path()) {
+    fs::create_hard_link(BuiltProgram(), home_ / "failing_game");
+    for (const char* shared : {"game", "wii_bootstrap"}) {
+      fs::create_directory_symlink(BuiltProgram().parent_path() / shared, home_ / shared);
+    }
+    WriteFile(home_ / "portable.txt", "");
+  }
+
   ProgramRun Fail(const std::string& how, ProgramSetup setup = {}) {
-    setup.program = FAILING_GAME;
-    setup.environment.push_back("XDG_DATA_HOME=" + home_.Path().string());
+    setup.program = home_ / "failing_game";
     setup.environment.push_back("OXBARROW_TEST_FAILURE=" + how);
     return RunToEnd(setup);
   }
 
-  fs::path Data() const { return home_ / "Oxbarrow"; }
+  fs::path Data() const { return home_ / "UserData"; }
   fs::path LogFolder() const {
     const fs::directory_iterator first(Data() / "Logs");
     return first->path();
@@ -38,6 +46,7 @@ class Program {
   }
 
  private:
+  static fs::path BuiltProgram() { return FAILING_GAME; }
   TemporaryFolder home_;
 };
 

@@ -26,7 +26,7 @@ void LogSettings(std::ostream& line, const RuntimeUserConfig& config) {
   LogBool(line, "widescreen", config.widescreen);
   if (config.window_width || config.window_height) {
     line << " window=" << config.window_width.value_or(0) << 'x'
-              << config.window_height.value_or(0);
+         << config.window_height.value_or(0);
   }
   LogValue(line, "resolution_multiplier", config.resolution_multiplier);
   LogValue(line, "dvd_root", config.dvd_root);

@@ -122,7 +122,8 @@ void InitializeProcessTranscript(int argc, char** argv) {
 
   std::fflush(stdout);
   std::fflush(stderr);
-  std::setvbuf(stdout, nullptr, _IONBF, 0);
+  // Whole lines, or the two streams get into each other's; reports flush before the process ends.
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
   std::setvbuf(stderr, nullptr, _IONBF, 0);
   state.stop = platform::OpenPipe();
   if (state.stop.readEnd == -1 || !LeadIntoPipe(state.out) || !LeadIntoPipe(state.err)) {
