@@ -1,5 +1,7 @@
 // Reading an encrypted disc from front to back, beside what can't be left out: reading the file,
 // decrypting it and hashing it once, in the largest pieces that the libraries like.
+#include "vod/vod.h"
+
 #include <openssl/evp.h>
 
 #include <cstdlib>
@@ -10,7 +12,6 @@
 #include "sample/tool/disc_image.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/vod/disc_images.h"
-#include "vod/vod.h"
 
 namespace {
 
@@ -24,10 +25,12 @@ void SequentialReads(benchmark::State& state) {
     for (u64 i = 0; i < content.size(); ++i) content[i] = static_cast<u8>(i * i >> 7);
     const DiscFile files[] = {{"a", std::move(content)}};
     const disc_images::Bytes disc = disc_images::Pressed(BuildDiscImage(files), true);
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(disc.data()), static_cast<std::streamsize>(disc.size()));
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(disc.data()), static_cast<std::streamsize>(disc.size()));
   }
   VodDisc* disc = nullptr;
-  if (vod_open(path.c_str(), disc_images::kCommonKey.data(), &disc) != VOD_OK) return state.SkipWithError(vod_last_error());
+  if (vod_open(path.c_str(), disc_images::kCommonKey.data(), &disc) != VOD_OK)
+    return state.SkipWithError(vod_last_error());
 
   const u64 piece = static_cast<u64>(state.range(0)) << 10;
   std::vector<u8> buffer(piece), plain(piece);
@@ -40,7 +43,8 @@ void SequentialReads(benchmark::State& state) {
   const auto file = platform::RandomAccessFile::Open(path, error);
   EVP_CIPHER_CTX* cipher = EVP_CIPHER_CTX_new();
   EVP_MD_CTX* digest = EVP_MD_CTX_new();
-  EVP_DecryptInit_ex(cipher, EVP_aes_128_cbc(), nullptr, disc_images::kTitleKey.data(), disc_images::kTitleKey.data());
+  EVP_DecryptInit_ex(cipher, EVP_aes_128_cbc(), nullptr, disc_images::kTitleKey.data(),
+                     disc_images::kTitleKey.data());
   EVP_CIPHER_CTX_set_padding(cipher, 0);
   const auto yardstick = [&] {
     EVP_DigestInit_ex(digest, EVP_sha1(), nullptr);
@@ -56,6 +60,11 @@ void SequentialReads(benchmark::State& state) {
   EVP_CIPHER_CTX_free(cipher);
   vod_close(disc);
 }
-BENCHMARK(SequentialReads)->UseManualTime()->ArgName("KiB")->Arg(32)->Arg(1024)->Unit(benchmark::kMillisecond);
+BENCHMARK(SequentialReads)
+    ->UseManualTime()
+    ->ArgName("KiB")
+    ->Arg(32)
+    ->Arg(1024)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -20,9 +20,7 @@ class ByteSource {
 };
 
 // The range lies inside `size`, whatever the numbers are.
-constexpr bool Fits(u64 offset, u64 length, u64 size) {
-  return offset <= size && length <= size - offset;
-}
+constexpr bool Fits(u64 offset, u64 length, u64 size) { return offset <= size && length <= size - offset; }
 
 std::unique_ptr<ByteSource> OpenFile(const std::filesystem::path& path);
 

@@ -14,10 +14,8 @@ DiscImage OpenContainer(std::unique_ptr<ByteSource> file) {
   constexpr u32 kGcz = 0x01C00BB1;
   if (file->Size() < 4) throw DiscError(Failure::Damaged, "The disc image is empty");
   switch (LoadBigEndian<u32>(ReadBytes(*file, 0, 4).data())) {
-    case kWbfs:
-      return {OpenWbfs(std::move(file))};
-    case kCiso:
-      return {OpenCiso(std::move(file))};
+    case kWbfs: return {OpenWbfs(std::move(file))};
+    case kCiso: return {OpenCiso(std::move(file))};
     case kWia:
     case kRvz: {
       auto image = std::make_unique<WiaImage>(std::move(file));
@@ -27,8 +25,7 @@ DiscImage OpenContainer(std::unique_ptr<ByteSource> file) {
     case kGcz:
       throw DiscError(Failure::Unsupported,
                       "GCZ images can't be read. Convert it to an ISO image and choose the new file");
-    default:
-      return {std::move(file)};
+    default: return {std::move(file)};
   }
 }
 

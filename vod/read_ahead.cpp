@@ -27,13 +27,12 @@ ReadAhead::~ReadAhead() {
 }
 
 void ReadAhead::Read(u64 offset, std::span<u8> out) {
-  const bool sequential = offset == nextOffset_;
-  nextOffset_ = offset + out.size();
-  if (sequential) Expect(offset);
+  if (offset != runEnd_) runStart_ = runEnd_ = offset;
   while (!out.empty()) {
+    Expect(offset);
     const u64 inStretch = offset % kStretch;
     const auto piece = out.first(std::min<u64>(out.size(), kStretch - inStretch));
-    const std::shared_ptr<Stretch> stretch = sequential ? Find(offset / kStretch) : nullptr;
+    const std::shared_ptr<Stretch> stretch = Find(offset / kStretch);
     if (stretch) {
       std::copy_n(&stretch->bytes[inStretch], piece.size(), piece.begin());
     } else {
@@ -41,23 +40,29 @@ void ReadAhead::Read(u64 offset, std::span<u8> out) {
     }
     out = out.subspan(piece.size());
     offset += piece.size();
-    if (sequential) Expect(offset);
+    runEnd_ = offset;
   }
 }
 
-// Drops what lies behind the reader and orders what lies ahead. The stretch that the reader is amid is
-// ordered only at its start: what is left of it is read faster than waited for.
-void ReadAhead::Expect(u64 nextOffset) {
-  const u64 current = nextOffset / kStretch, first = current + (nextOffset % kStretch != 0 ? 1 : 0);
-  const u64 end = std::min(first + kAhead, source_->Size() / kStretch);  // the last, odd one is left alone
+// Drops what lies behind the reader and orders what lies ahead. A stretch that the reader is amid is no
+// longer ordered: the rest of it is read faster than waited for.
+void ReadAhead::Expect(u64 offset) {
+  const u64 ahead = std::min((offset - runStart_) * 2 / kStretch, kAhead);
+  if (ahead == 0) return;
+  const u64 current = offset / kStretch, first = current + (offset % kStretch != 0 ? 1 : 0);
+  const u64 end = std::min(first + ahead, source_->Size() / kStretch);  // the last, odd one is left alone
+  bool ordered = false;
   {
     const std::scoped_lock lock(mutex_);
-    std::erase_if(stretches_, [&](const auto& s) { return s->index < current || s->index >= current + 2 * kAhead; });
+    std::erase_if(stretches_,
+                  [&](const auto& s) { return s->index < current || s->index > current + kAhead; });
     for (u64 index = first; index < end; ++index) {
       if (std::ranges::any_of(stretches_, [index](const auto& s) { return s->index == index; })) continue;
       stretches_.push_back(std::make_shared<Stretch>(Stretch{index, {}}));
+      ordered = true;
     }
   }
+  if (!ordered) return;
   changed_.notify_all();
   while (threads_.size() < kThreads) threads_.emplace_back([this] { Work(); });
 }

@@ -1,4 +1,5 @@
-// Reads on while the game uses what it has: who read two stretches in a row will want the next one.
+// Reads on while the game uses what it has: who read a long run will want what follows. The longer the
+// run, the further ahead, so that a game that jumps about does not pay for what it never reads.
 //
 // Two threads decrypt and check the stretches ahead, each its own.
 #pragma once
@@ -37,7 +38,7 @@ class ReadAhead {
   std::shared_ptr<Stretch> Find(u64 index);
 
   const std::unique_ptr<ByteSource> source_;
-  u64 nextOffset_ = ~u64{0};  // where the last read ended; reading thread only
+  u64 runStart_ = 0, runEnd_ = 0;  // what was read without a gap up to now; reading thread only
 
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -146,8 +146,8 @@ void WiaImage::ReadPacked(u64 place, u64 size, u64 position, u64 skip, std::span
     if (skip < length) {
       const auto piece = out.first(std::min<u64>(out.size(), length - skip));
       if (padding) {
-        PaddingGenerator generator(std::span<const u8, PaddingGenerator::kSeedSize>(
-            &packed[at], PaddingGenerator::kSeedSize));
+        PaddingGenerator generator(
+            std::span<const u8, PaddingGenerator::kSeedSize>(&packed[at], PaddingGenerator::kSeedSize));
         generator.Skip(position % kClusterSize + skip);
         generator.Fill(piece);
       } else {
@@ -180,8 +180,8 @@ void WiaImage::ReadHashGroup(u64 discOffset, u64 group, std::span<u8> data,
     for (const Area& area : partition.areas) {
       const u64 from = std::max(first, area.start), to = std::min(end, area.start + area.size);
       if (from >= to) continue;
-      ReadClusters(area, from - area.start, from - first, data.subspan((from - first) * kClusterData,
-                   (to - from) * kClusterData), exceptions);
+      ReadClusters(area, from - area.start, from - first,
+                   data.subspan((from - first) * kClusterData, (to - from) * kClusterData), exceptions);
     }
     return;
   }
@@ -229,8 +229,8 @@ u64 WiaImage::ReadExceptions(const Chunk& chunk, u64 wantedList, u64 firstInGrou
       const std::vector<u8> entries = ReadBytes(*file_, chunk.place + at, size);
       for (u64 entry = 0; entry < size; entry += kExceptionSize) {
         const u32 place = LoadBigEndian<u16>(&entries[entry]);
-        HashException exception{static_cast<u32>(firstInGroup) + place / kHashAreaSize,
-                                place % kHashAreaSize, {}};
+        HashException exception{
+            static_cast<u32>(firstInGroup) + place / kHashAreaSize, place % kHashAreaSize, {}};
         Check(exception.cluster < kGroupClusters &&
               Fits(exception.offset, exception.hash.size(), kHashAreaSize));
         std::copy_n(&entries[entry + 2], exception.hash.size(), exception.hash.begin());

@@ -23,7 +23,8 @@ class DiscStart : public testing::Test {
     WriteFile(home_ / "disc.iso", Text(plain_));
   }
 
-  std::string Start(const std::string& paths, std::vector<std::string> files, std::vector<std::string> environment = {}) {
+  std::string Start(const std::string& paths, std::vector<std::string> files,
+                    std::vector<std::string> environment = {}) {
     WriteFile(Config(), "[paths]\n" + paths);
     environment.push_back("XDG_DATA_HOME=" + home_.Path().string());
     const ProgramRun run = RunToEnd(
@@ -43,7 +44,8 @@ class DiscStart : public testing::Test {
 };
 
 void ExpectSaid(const std::string& output, std::initializer_list<std::string> lines) {
-  for (const std::string& line : lines) EXPECT_NE(output.find(line), std::string::npos) << line << "\n---\n" << output;
+  for (const std::string& line : lines)
+    EXPECT_NE(output.find(line), std::string::npos) << line << "\n---\n" << output;
 }
 
 TEST_F(DiscStart, TheGameReadsFilesOfAnImage) {
@@ -56,7 +58,8 @@ TEST_F(DiscStart, TheGameReadsFilesOfAnImage) {
 TEST_F(DiscStart, AnExtractedFolderServesInPlaceOfAnImage) {
   WriteFile(home_ / "out/files/Deep/er/a.txt", "in a folder");
   WriteFile(home_ / "out/files/empty", "");
-  ExpectSaid(Start(Key("dvd_root", "out"), {"/deep/er/A.txt", "/empty"}), {"/deep/er/A.txt=in a folder\n", "/empty=\n"});
+  ExpectSaid(Start(Key("dvd_root", "out"), {"/deep/er/A.txt", "/empty"}),
+             {"/deep/er/A.txt=in a folder\n", "/empty=\n"});
 }
 
 TEST_F(DiscStart, PatchSetsReplaceFilesAndMoveSaves) {
@@ -104,7 +107,8 @@ TEST_F(DiscStart, WhatCannotBeReadEndsInAReport) {
   const Case cases[] = {
       {Key("iso_path", "sealed.iso"), "Set [paths] common_key in Config.toml", "dvd_root"},
       {Key("iso_path", "sealed.iso") + Key("common_key", "short key"), "has 3 bytes", "dvd_root"},
-      {Key("iso_path", "sealed.iso") + Key("common_key", "wrong key"), "The common key does not open", "dvd_root"},
+      {Key("iso_path", "sealed.iso") + Key("common_key", "wrong key"), "The common key does not open",
+       "dvd_root"},
       {Key("iso_path", "other.iso"), "another game or revision (QX7P24, disc 1, revision 0)", "dvd_root"},
       {Key("iso_path", "none.iso"), "can't be opened", "dvd_root"},
       {"", "folder \"game\" beside the program", "dvd_root"},

@@ -1,15 +1,18 @@
 // The table of files, from discs good and bad.
+#include "disc/file_table.h"
+
 #include <gtest/gtest.h>
 
 #include "big_endian.h"
-#include "disc/file_table.h"
 
 namespace {
 
 DiscEntry SmallDisc() {
   return {.folder = true,
           .children = {{.name = "a", .offset = 0x100, .size = 5},
-                       {.name = "Dir", .folder = true, .children = {{.name = "In.txt", .offset = u64{0xFFFFFFFF} * 4, .size = 9}}},
+                       {.name = "Dir",
+                        .folder = true,
+                        .children = {{.name = "In.txt", .offset = u64{0xFFFFFFFF} * 4, .size = 9}}},
                        {.name = "z", .offset = 0x200, .size = 0}}};
 }
 
@@ -20,9 +23,9 @@ TEST(FileTable, KeepsTheTree) {
     const char* name;  // null: nothing there
     u64 offset;
   };
-  const Case cases[] = {{"/a", "a", 0x100},           {"dir\\IN.TXT", "In.txt", u64{0xFFFFFFFF} * 4},
-                        {"//Dir//", "Dir", 0},        {"/Dir/a", nullptr, 0},
-                        {"/a/b", nullptr, 0},         {"/z", "z", 0x200},
+  const Case cases[] = {{"/a", "a", 0x100},    {"dir\\IN.TXT", "In.txt", u64{0xFFFFFFFF} * 4},
+                        {"//Dir//", "Dir", 0}, {"/Dir/a", nullptr, 0},
+                        {"/a/b", nullptr, 0},  {"/z", "z", 0x200},
                         {"/../a", nullptr, 0}};
   for (const Case& c : cases) {
     const DiscEntry* entry = FindEntry(root, c.path);

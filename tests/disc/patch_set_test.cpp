@@ -1,7 +1,8 @@
 // Patch files: which choices count, and that no path leaves the root.
+#include "disc/patch_set.h"
+
 #include <gtest/gtest.h>
 
-#include "disc/patch_set.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {
@@ -17,7 +18,8 @@ std::string Xml(const std::string& id, const std::string& option) {
 const std::string kOption =
     "<option name='O' default='1'><param name='which' value='x'/>"
     "<choice name='First'><patch id='one'/></choice>"
-    "<choice name='Second'><patch id='two'/><patch id='one'><param name='which' value='y'/></patch></choice></option>";
+    "<choice name='Second'><patch id='two'/><patch id='one'><param name='which' "
+    "value='y'/></patch></choice></option>";
 
 TEST(PatchSets, TheChoiceCounts) {
   const TemporaryFolder root;
@@ -38,14 +40,18 @@ TEST(PatchSets, TheChoiceCounts) {
       {"", kept("0"), {{"O", "Second", 1}}, "2 mod/y1 "},
       {"", "", {{"", "First", 0}}, ""},
       {"", "", {{"Other", "Second", 1}}, "mod/x1 "},
-      {"<id game='QX7' developer='24' disc='0' version='0'><region type='E'/><region type='N'/></id>", "", {}, "mod/x1 "},
+      {"<id game='QX7' developer='24' disc='0' version='0'><region type='E'/><region type='N'/></id>",
+       "",
+       {},
+       "mod/x1 "},
       {"<id game='QX8'/>", "", {}, ""},
       {"<id game='QX7'><region type='E'/></id>", "", {}, ""},
       {"<id game='QX7' version='1'/>", "", {}, ""},
       {"<id developer='01'/>", "", {}, ""},
   };
   for (const Case& c : cases) {
-    const PatchSource source{.root = root.Path(), .gameId = "QX7N24", .chosen = c.chosen, .selections = c.selections};
+    const PatchSource source{
+        .root = root.Path(), .gameId = "QX7N24", .chosen = c.chosen, .selections = c.selections};
     std::string files;
     for (const FileReplacement& file : ReadPatchSet(Xml(c.id, kOption), source).files) {
       files += fs::relative(file.host, root.Path()).string() + " ";
@@ -69,10 +75,16 @@ TEST(PatchSets, PathsStayInTheirRoot) {
     const char* result;  // null: refused
   };
   const Case cases[] = {
-      {"/mod", "a/b", "mod/a/b"},     {"/mod", "/a", "a"},           {"/mod", "\\a\\b", "a/b"},
-      {"/mod", "../a", "a"},          {"/mod", "../../a", nullptr},  {"..", "a", nullptr},
-      {"/mod", "//etc/passwd", "etc/passwd"},                        {"/mod", "/../root2/a", nullptr},
-      {"/mod", "/link/a", nullptr},   {"/mod", "..\\..\\a", nullptr},
+      {"/mod", "a/b", "mod/a/b"},
+      {"/mod", "/a", "a"},
+      {"/mod", "\\a\\b", "a/b"},
+      {"/mod", "../a", "a"},
+      {"/mod", "../../a", nullptr},
+      {"..", "a", nullptr},
+      {"/mod", "//etc/passwd", "etc/passwd"},
+      {"/mod", "/../root2/a", nullptr},
+      {"/mod", "/link/a", nullptr},
+      {"/mod", "..\\..\\a", nullptr},
   };
   for (const Case& c : cases) {
     const auto path = PathInRoot(root, c.base, c.path);

@@ -38,7 +38,8 @@ Bytes HashAreas(const Bytes& data, Bytes& groupHashes) {
     for (u64 b = 0; b < 31; ++b) Hash(&data[c * kPayload + b * 0x400], 0x400, &areas[c * kHashes + b * 20]);
   }
   for (u64 c = 0; c < clusters; ++c) {
-    for (u64 i = 0; i < 8; ++i) Hash(&areas[(c / 8 * 8 + i) * kHashes], 620, &areas[c * kHashes + 0x280 + i * 20]);
+    for (u64 i = 0; i < 8; ++i)
+      Hash(&areas[(c / 8 * 8 + i) * kHashes], 620, &areas[c * kHashes + 0x280 + i * 20]);
   }
   for (u64 c = 0; c < clusters; ++c) {
     for (u64 i = 0; i < 8; ++i) {
@@ -46,7 +47,8 @@ Bytes HashAreas(const Bytes& data, Bytes& groupHashes) {
     }
   }
   groupHashes.assign(0x18000, 0);
-  for (u64 g = 0; g < clusters / kGroup; ++g) Hash(&areas[g * kGroup * kHashes + 0x340], 160, &groupHashes[g * 20]);
+  for (u64 g = 0; g < clusters / kGroup; ++g)
+    Hash(&areas[g * kGroup * kHashes + 0x340], 160, &groupHashes[g * 20]);
   return areas;
 }
 
@@ -201,7 +203,8 @@ Bytes Wia(const Bytes& plainDisc, const Bytes* pressed, const WiaOptions& option
       if (options.packed) content.Put<u32>(static_cast<u32>(to - from));
       content.PutAt(content.Size(), std::span(data).subspan(from, to - from));
     };
-    const u64 padFrom = std::clamp(kPaddingPlace, at, end), padTo = std::clamp(kPaddingPlace + kPaddingSize, at, end);
+    const u64 padFrom = std::clamp(kPaddingPlace, at, end),
+              padTo = std::clamp(kPaddingPlace + kPaddingSize, at, end);
     if (options.packed && padFrom < padTo) {
       run(at, padFrom);
       content.Put<u32>(0x80000000 | static_cast<u32>(padTo - padFrom));

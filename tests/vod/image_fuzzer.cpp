@@ -8,7 +8,8 @@
 #include "tests/vod/image_fuzz.h"
 
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
-  if (*argc < 2 || !std::filesystem::is_directory((*argv)[1]) || !std::filesystem::is_empty((*argv)[1])) return 0;
+  if (*argc < 2 || !std::filesystem::is_directory((*argv)[1]) || !std::filesystem::is_empty((*argv)[1]))
+    return 0;
   const DiscFile files[] = {{"a", {1, 2, 3}}};
   const disc_images::Bytes plain = BuildDiscImage(files);
   const disc_images::Bytes hashed = disc_images::Pressed(plain, false);
@@ -23,7 +24,8 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
   int number = 0;
   for (const disc_images::Bytes& image : images) {
     const std::vector<u8> input = DescribeImage(image);
-    std::ofstream file(std::filesystem::path((*argv)[1]) / ("form" + std::to_string(number++)), std::ios::binary);
+    std::ofstream file(std::filesystem::path((*argv)[1]) / ("form" + std::to_string(number++)),
+                       std::ios::binary);
     file.write(reinterpret_cast<const char*>(input.data()), static_cast<std::streamsize>(input.size()));
   }
   return 0;

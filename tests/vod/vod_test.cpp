@@ -1,4 +1,6 @@
 // One disc in every form that players keep: each gives the same bytes, or says what is wrong with it.
+#include "vod/vod.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -8,7 +10,6 @@
 #include "sample/tool/disc_image.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/vod/disc_images.h"
-#include "vod/vod.h"
 
 namespace {
 
@@ -48,8 +49,10 @@ class Vod : public testing::Test {
     u64 at = 0;
     for (int i = 0; at < expected.size() && problem.empty(); ++i) {
       Bytes piece(std::min(steps[i % std::size(steps)], expected.size() - at));
-      if (vod_read(disc, at, piece.data(), piece.size()) != VOD_OK) problem = vod_last_error();
-      else if (std::memcmp(piece.data(), &expected[at], piece.size()) != 0) problem = "other bytes at " + std::to_string(at);
+      if (vod_read(disc, at, piece.data(), piece.size()) != VOD_OK)
+        problem = vod_last_error();
+      else if (std::memcmp(piece.data(), &expected[at], piece.size()) != 0)
+        problem = "other bytes at " + std::to_string(at);
       at += piece.size();
     }
     vod_close(disc);
@@ -135,8 +138,10 @@ TEST_F(Vod, SaysWhatIsWrong) {
       {"another file", Bytes(0x60000, 7), key, "no image of a disc"},
       {"empty", {}, key, "empty"},
       {"data", flipped(s_sealed, disc_images::kData + 0x8000 * 70 + 0x5000), key, "a hash does not fit"},
-      {"unencrypted data", flipped(hashed, disc_images::kData + 0x8000 * 70 + 0x5000), key, "a hash does not fit"},
-      {"third hash level", flipped(hashed, disc_images::kData + 0x8000 * 70 + 0x350), key, "a hash does not fit"},
+      {"unencrypted data", flipped(hashed, disc_images::kData + 0x8000 * 70 + 0x5000), key,
+       "a hash does not fit"},
+      {"third hash level", flipped(hashed, disc_images::kData + 0x8000 * 70 + 0x350), key,
+       "a hash does not fit"},
       {"hash table", flipped(s_sealed, disc_images::kPartition + 0x8000), key, "hash table is wrong"},
       {"wia data", flipped(wia, wia.size() / 2), key, "a hash does not fit"},
       {"wia exception", badException, key, "a hash does not fit"},
@@ -149,6 +154,22 @@ TEST_F(Vod, SaysWhatIsWrong) {
     EXPECT_NE(problem.find(c.message), std::string::npos) << c.name << ": " << problem;
   }
   EXPECT_NE(Compare((folder_ / "none.iso").string()).find("can't be opened"), std::string::npos);
+}
+
+TEST_F(Vod, DamageIsFoundOnlyWhereItIs) {
+  constexpr u64 kCluster = 0x7C00;
+  Bytes iso = s_sealed;
+  iso[disc_images::kData + 3 * 0x8000 + 0x7000] ^= 1;
+  const Bytes forms[] = {iso, disc_images::Wia(s_plain, &s_sealed, {.exceptions = {{0x400 * 3, {1}}}})};
+  for (const Bytes& form : forms) {
+    VodDisc* disc = nullptr;
+    ASSERT_EQ(vod_open(Write("a", form).c_str(), disc_images::kCommonKey.data(), &disc), VOD_OK);
+    Bytes out(2 * kCluster);
+    EXPECT_EQ(vod_read(disc, 1 * kCluster, out.data(), 2 * kCluster), VOD_OK);
+    EXPECT_EQ(vod_read(disc, 3 * kCluster, out.data(), 1), VOD_DAMAGED);
+    EXPECT_EQ(vod_read(disc, 4 * kCluster, out.data(), 2 * kCluster), VOD_OK);
+    vod_close(disc);
+  }
 }
 
 TEST_F(Vod, ReadsBehindTheEndFail) {

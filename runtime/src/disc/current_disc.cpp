@@ -50,16 +50,18 @@ struct ImageRefused {
 };
 
 std::optional<std::array<u8, 16>> ReadCommonKey() {
-  const fs::path path = RuntimeConfigFile::ResolveRelativeToConfig(RuntimeConfigFile::Get().common_key.value_or(""));
+  const fs::path path =
+      RuntimeConfigFile::ResolveRelativeToConfig(RuntimeConfigFile::Get().common_key.value_or(""));
   if (path.empty()) return std::nullopt;
   std::string bytes;
   const std::error_code error = platform::ReadWholeFile(path, bytes);
   std::array<u8, 16> key;
   if (error || bytes.size() != key.size()) {
-    throw DiscStartError("dvd_root", fmt::format("The console's common key can't be used: \"{}\" {}.\n\nSet [paths] "
-                                                 "common_key in Config.toml to a file of exactly 16 bytes.",
-                                                 RuntimeConfigFile::PathToUtf8(path),
-                                                 error ? error.message() : fmt::format("has {} bytes", bytes.size())));
+    throw DiscStartError("dvd_root",
+                         fmt::format("The console's common key can't be used: \"{}\" {}.\n\nSet [paths] "
+                                     "common_key in Config.toml to a file of exactly 16 bytes.",
+                                     RuntimeConfigFile::PathToUtf8(path),
+                                     error ? error.message() : fmt::format("has {} bytes", bytes.size())));
   }
   std::ranges::copy(bytes, key.begin());
   return key;
@@ -76,18 +78,21 @@ void CheckIsThisGame(const VodDisc* disc) {
     for (char& c : letters) c = std::isalnum(static_cast<unsigned char>(c)) ? c : '?';
     return fmt::format("{}, disc {}, revision {}", letters, from[6] + 1, from[7]);
   };
-  throw ImageRefused{fmt::format("This is another game or revision ({}); needed is {}", name(id), name(expected))};
+  throw ImageRefused{
+      fmt::format("This is another game or revision ({}); needed is {}", name(id), name(expected))};
 }
 
 VodHandle OpenImage(const fs::path& path) {
   const auto key = ReadCommonKey();
   VodDisc* disc = nullptr;
-  const VodStatus status = vod_open(RuntimeConfigFile::PathToUtf8(path).c_str(), key ? key->data() : nullptr, &disc);
+  const VodStatus status =
+      vod_open(RuntimeConfigFile::PathToUtf8(path).c_str(), key ? key->data() : nullptr, &disc);
   if (status == VOD_KEY_MISSING || status == VOD_KEY_WRONG) {
-    throw DiscStartError("dvd_root",
-                         fmt::format("{}.\n\nSet [paths] common_key in Config.toml to a file that holds the 16 bytes "
-                                     "of your console's common key, and try again.",
-                                     vod_last_error()));
+    throw DiscStartError(
+        "dvd_root",
+        fmt::format("{}.\n\nSet [paths] common_key in Config.toml to a file that holds the 16 bytes "
+                    "of your console's common key, and try again.",
+                    vod_last_error()));
   }
   if (status != VOD_OK) throw ImageRefused{vod_last_error()};
   VodHandle handle(disc);
@@ -99,7 +104,7 @@ VodHandle OpenImage(const fs::path& path) {
 VodHandle FindImage(const CurrentDisc::AskForImage& ask) {
   fs::path path = RuntimeConfigFile::ResolvedKelvaneIsoPath();
   for (bool chosen = false;; chosen = true) {
-    std::string why = "The game needs your own copy of its disc. Choose the disc image.";
+    std::string why = "The game needs your own copy of its disc.";
     if (!path.empty()) {
       try {
         VodHandle disc = OpenImage(path);
@@ -111,10 +116,12 @@ VodHandle FindImage(const CurrentDisc::AskForImage& ask) {
         std::cerr << "[dvd] image refused: " << refused.why << std::endl;
       }
     }
-    path = ask(why);
+    path = ask(why + "\n\nPlease choose the disc image.");
     if (path.empty()) {
-      throw DiscStartError("dvd_root", why + "\n\nPut the image into the folder \"game\" beside the program, or set "
-                                             "[paths] iso_path in Config.toml, and start again.");
+      throw DiscStartError("dvd_root",
+                           why +
+                               "\n\nPut the image into the folder \"game\" beside the program, or set "
+                               "[paths] iso_path in Config.toml, and start again.");
     }
   }
 }
@@ -122,13 +129,15 @@ VodHandle FindImage(const CurrentDisc::AskForImage& ask) {
 std::vector<u8> ReadImageTable(VodDisc* disc) {
   const auto read = [disc](u64 offset, std::span<u8> out) {
     if (vod_read(disc, offset, out.data(), out.size()) != VOD_OK) {
-      throw DiscStartError("dvd_fst", fmt::format("The disc's table of files can't be read: {}.", vod_last_error()));
+      throw DiscStartError("dvd_fst",
+                           fmt::format("The disc's table of files can't be read: {}.", vod_last_error()));
     }
   };
   std::array<u8, 8> places;
   read(0x424, places);
   const u64 size = u64{LoadBigEndian<u32>(&places[4])} * 4;
-  if (size > kMaxTableSize) throw DiscStartError("dvd_fst", "The disc's table of files is too large: it is damaged.");
+  if (size > kMaxTableSize)
+    throw DiscStartError("dvd_fst", "The disc's table of files is too large: it is damaged.");
   std::vector<u8> table(size);
   read(u64{LoadBigEndian<u32>(&places[0])} * 4, table);
   return table;
@@ -166,8 +175,9 @@ std::vector<u8> CurrentDisc::Insert(const AskForImage& ask) {
       std::cerr << "[dvd] folder=\"" << RuntimeConfigFile::PathToUtf8(folder) << "\"" << std::endl;
     }
   } catch (const std::exception& error) {
-    throw DiscStartError(image ? "dvd_fst" : "dvd_root",
-                         image ? error.what() : fmt::format("{}.\n\nSet [paths] dvd_root in Config.toml.", error.what()));
+    throw DiscStartError(
+        image ? "dvd_fst" : "dvd_root",
+        image ? error.what() : fmt::format("{}.\n\nSet [paths] dvd_root in Config.toml.", error.what()));
   }
 
   u64 end = image ? vod_size(image.get()) : 0;

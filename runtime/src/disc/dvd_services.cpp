@@ -89,16 +89,20 @@ DiscReads& Reads() {
   return reads;
 }
 
-bool IsGuestMemory(u32 destination, u32 length) { return destination != 0 && Memory::Contains(destination, length); }
+bool IsGuestMemory(u32 destination, u32 length) {
+  return destination != 0 && Memory::Contains(destination, length);
+}
 
 }  // namespace
 
-bool DVD_HLE_SubmitKelvanePartitionRead(u32 packet, u32 destination, u32 length, u64 byteOffset, u64 delayMicros) {
+bool DVD_HLE_SubmitKelvanePartitionRead(u32 packet, u32 destination, u32 length, u64 byteOffset,
+                                        u64 delayMicros) {
   // Asked each time: the settings overlay changes it while the game runs.
   const bool enabled = RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::async_disc_reads,
                                                         "OXBARROW_KELVANE_ASYNC_DISC_READS", true);
   if (!enabled || length == 0 || !IsGuestMemory(destination, length)) return false;
-  Reads().Submit({packet, destination, length, byteOffset, Clock::now() + std::chrono::microseconds(delayMicros), {}});
+  Reads().Submit(
+      {packet, destination, length, byteOffset, Clock::now() + std::chrono::microseconds(delayMicros), {}});
   return true;
 }
 
@@ -119,7 +123,8 @@ bool DVD_HLE_TakeCompletedKelvaneRead(u32& packet, bool& succeeded, u64& remaini
   if (job->succeeded) CopyToGuestAsDma(job->destination, job->bytes.data(), job->length);
   packet = job->packet;
   succeeded = job->succeeded;
-  const auto remaining = std::chrono::duration_cast<std::chrono::microseconds>(job->due - Clock::now()).count();
+  const auto remaining =
+      std::chrono::duration_cast<std::chrono::microseconds>(job->due - Clock::now()).count();
   remainingMicros = remaining > 0 ? static_cast<u64>(remaining) : 0;
   return true;
 }

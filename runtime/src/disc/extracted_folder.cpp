@@ -19,7 +19,8 @@ void AddFolder(const fs::path& path, DiscEntry& folder, HostFilePlaces& places, 
   for (const fs::directory_entry& entry : fs::directory_iterator(path)) paths.push_back(entry.path());
   std::ranges::sort(paths);
   for (const fs::path& child : paths) {
-    DiscEntry entry{.name = RuntimeConfigFile::PathToUtf8(child.filename()), .folder = fs::is_directory(child)};
+    DiscEntry entry{.name = RuntimeConfigFile::PathToUtf8(child.filename()),
+                    .folder = fs::is_directory(child)};
     if (entry.folder) {
       AddFolder(child, entry, places, depth + 1);
     } else if (!places.Place(child, entry)) {

@@ -32,11 +32,13 @@ class Replacer {
   void Folder(const std::string& disc, const fs::path& host, const FileReplacement& how, int depth) {
     std::error_code error;
     std::vector<fs::path> paths;
-    for (auto i = fs::directory_iterator(host, error); !error && i != fs::directory_iterator(); i.increment(error)) {
+    for (auto i = fs::directory_iterator(host, error); !error && i != fs::directory_iterator();
+         i.increment(error)) {
       paths.push_back(i->path());
     }
     if (error) {
-      std::cerr << "[dvd] patch set: \"" << RuntimeConfigFile::PathToUtf8(host) << "\" " << error.message() << std::endl;
+      std::cerr << "[dvd] patch set: \"" << RuntimeConfigFile::PathToUtf8(host) << "\" " << error.message()
+                << std::endl;
       return;
     }
     std::ranges::sort(paths);

@@ -26,7 +26,8 @@ class TableReader {
   explicit TableReader(std::span<const u8> table) : table_(table) {
     if (table.size() < kRowSize) FailDamaged();
     rows_ = LoadBigEndian<u32>(&table[8]);
-    if (rows_ == 0 || u64{rows_} * kRowSize > table.size() || !(RowAt(0).kindAndName & kFolderBit)) FailDamaged();
+    if (rows_ == 0 || u64{rows_} * kRowSize > table.size() || !(RowAt(0).kindAndName & kFolderBit))
+      FailDamaged();
   }
 
   u32 Rows() const { return rows_; }
@@ -140,8 +141,9 @@ std::vector<u8> WriteFileTable(const DiscEntry& root) {
 }
 
 bool SameDiscName(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, {}, [](unsigned char c) { return std::tolower(c); },
-                            [](unsigned char c) { return std::tolower(c); });
+  return std::ranges::equal(
+      a, b, {}, [](unsigned char c) { return std::tolower(c); },
+      [](unsigned char c) { return std::tolower(c); });
 }
 
 DiscEntry* FindEntry(DiscEntry& root, std::string_view path) {

@@ -43,7 +43,8 @@ bool IsForGame(pugi::xml_node id, const PatchSource& source) {
     const pugi::xml_attribute wanted = id.attribute(name);
     return wanted && !value.starts_with(wanted.value());
   };
-  if (differs("game", source.gameId) || differs("developer", std::string_view(source.gameId).substr(4))) return false;
+  if (differs("game", source.gameId) || differs("developer", std::string_view(source.gameId).substr(4)))
+    return false;
   if (id.attribute("disc") && id.attribute("disc").as_uint() != source.disc) return false;
   if (id.attribute("version") && id.attribute("version").as_uint() != source.version) return false;
   const auto regions = id.children("region");
@@ -53,7 +54,8 @@ bool IsForGame(pugi::xml_node id, const PatchSource& source) {
 }
 
 // The number of the chosen choice, from 1; 0: the option is off.
-u32 ChoiceOf(pugi::xml_node section, pugi::xml_node option, pugi::xml_node chosen, const PatchSource& source) {
+u32 ChoiceOf(pugi::xml_node section, pugi::xml_node option, pugi::xml_node chosen,
+             const PatchSource& source) {
   u32 choice = option.attribute("default").as_uint();
   std::string id = option.attribute("id").value();
   if (id.empty()) id = std::string(section.attribute("name").value()) + option.attribute("name").value();
@@ -76,7 +78,8 @@ class PatchReader {
   PatchReader(const PatchSource& source, PatchSet& result) : source_(source), result_(result) {}
 
   void Add(pugi::xml_node patch, const std::string& root, const Parameters& parameters) {
-    const std::string base = patch.attribute("root") ? Expand(patch.attribute("root").value(), parameters) : root;
+    const std::string base =
+        patch.attribute("root") ? Expand(patch.attribute("root").value(), parameters) : root;
     for (const pugi::xml_node change : patch.children()) {
       const std::string_view kind = change.name();
       if (kind == "file" || kind == "folder") {
@@ -94,7 +97,8 @@ class PatchReader {
   std::optional<fs::path> Host(pugi::xml_node change, const std::string& base, const Parameters& parameters) {
     const std::string external = Expand(change.attribute("external").value(), parameters);
     auto path = PathInRoot(source_.root, base, external);
-    if (!path) std::cerr << "[dvd] patch set names a path outside its folder: \"" << external << "\"" << std::endl;
+    if (!path)
+      std::cerr << "[dvd] patch set names a path outside its folder: \"" << external << "\"" << std::endl;
     return path;
   }
 
@@ -106,7 +110,8 @@ class PatchReader {
     const auto host = Host(change, base, parameters);
     if (!host) return;
     result_.files.push_back({Expand(change.attribute("disc").value(), parameters), *host, folder,
-                             change.attribute("recursive").as_bool(true), change.attribute("create").as_bool()});
+                             change.attribute("recursive").as_bool(true),
+                             change.attribute("create").as_bool()});
   }
 
   const PatchSource& source_;
@@ -146,7 +151,8 @@ PatchSet ReadPatchSet(std::string_view xml, const PatchSource& source) {
                            {"__region", source.gameId.substr(3, 1)},
                            {"__maker", source.gameId.substr(4)}};
   std::map<std::string, pugi::xml_node> patches;
-  for (const pugi::xml_node patch : disc.children("patch")) patches.emplace(patch.attribute("id").value(), patch);
+  for (const pugi::xml_node patch : disc.children("patch"))
+    patches.emplace(patch.attribute("id").value(), patch);
 
   PatchReader reader(source, result);
   for (const pugi::xml_node section : disc.child("options").children("section")) {

@@ -25,7 +25,8 @@ void AddRoot(std::vector<fs::path>& roots, const fs::path& root) {
   if (fs::is_directory(root, error)) {
     roots.push_back(root);
   } else {
-    std::cerr << "[dvd] overlay root is no folder: \"" << RuntimeConfigFile::PathToUtf8(root) << "\"" << std::endl;
+    std::cerr << "[dvd] overlay root is no folder: \"" << RuntimeConfigFile::PathToUtf8(root) << "\""
+              << std::endl;
   }
 }
 
@@ -76,7 +77,8 @@ void LoadAll() {
     platform::ReadWholeFile(folder / "config" / (source.gameId.substr(0, 4) + ".xml"), source.chosen);
     std::vector<fs::path> files;
     std::error_code error;
-    for (auto i = fs::directory_iterator(folder, error); !error && i != fs::directory_iterator(); i.increment(error)) {
+    for (auto i = fs::directory_iterator(folder, error); !error && i != fs::directory_iterator();
+         i.increment(error)) {
       if (i->path().extension() == ".xml") files.push_back(i->path());
     }
     std::ranges::sort(files);
