@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "memory/mod_registration.h"
+
 namespace {
 
 TEST(LowMemorySeeds, LookLikeAStartedConsole) {
@@ -28,6 +30,16 @@ TEST(LowMemorySeeds, WithoutTheSecondMemoryNothingIsSaidOfIt) {
   EXPECT_EQ(Memory::Read32(0x80003128), 0u);
   EXPECT_EQ(g_dvdFstReservedBase, 0u);
   EXPECT_EQ(Memory::Read32(0x80003100), 0x1800000u);
+}
+
+TEST(LowMemorySeeds, TheGameKeepsOutOfWhatModsReserve) {
+  Memory::Init(Memory::Config::WiiDefaults());
+  RecompMod::RegisterMemoryReservation(0x81700000, 0x81710000, "one");
+  RecompMod::RegisterMemoryReservation(0x81780000, 0x81790000, "above it");
+  RecompMod::RegisterMemoryReservation(0x80600000, 0x80610000, "inside the game");
+  SystemBridge::SeedLowMemDefaults(Memory::Config::WiiDefaults());
+  EXPECT_EQ(Memory::Read32(0x80000034), 0x81700000u);
+  EXPECT_EQ(Memory::Read32(0x80003110), 0x81700000u);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "disc/file_system_table.h"
 #include "embedded_image.h"
+#include "memory/mod_registration.h"
 
 u32 g_dvdFstReservedBase = 0;
 u32 g_dvdFstReservedSize = 0;
@@ -42,17 +43,33 @@ std::vector<SeedEntry> SeedsOfEveryConsole() {
   };
 }
 
+// Where the memory ends that the game may hand out: below everything that mods have reserved.
+u32 FindMem1ArenaHigh() {
+  constexpr u32 kMem1End = 0x81800000;
+  u32 high = kMem1ArenaHigh;
+  for (const RecompMod::MemoryReservation& reserved : RecompMod::MemoryReservations()) {
+    if (reserved.start < kMem1ArenaLow || reserved.start >= high || reserved.end > kMem1End) continue;
+    high = reserved.start;
+    std::cerr << fmt::format(
+                     "[mod] Reserved MEM1 range 0x{:X}-0x{:X} for {}; MEM1 arena hi now 0x{:X}\n",
+                     reserved.start, reserved.end, reserved.label, high)
+              << std::flush;
+  }
+  return high;
+}
+
 std::vector<SeedEntry> SeedsOfMem1(u32 size) {
+  const u32 arenaHigh = FindMem1ArenaHigh();
   return {
       {0x80000028, size, "Legacy MEM1 size", true},
       {0x80000030, kMem1ArenaLow, "Legacy MEM1 arena lo", true},
-      {0x80000034, kMem1ArenaHigh, "Legacy MEM1 arena hi", true},
+      {0x80000034, arenaHigh, "Legacy MEM1 arena hi", true},
       {0x800000F0, size, "Legacy simulated MEM1 size", true},
       {0x80003100, size, "Physical MEM1 size", true},
       {0x80003104, size, "Simulated MEM1 size", true},
       {0x80003108, 0x80000000 + size, "MEM1 end", true},
       {0x8000310C, kMem1ArenaLow, "MEM1 arena lo", true},
-      {0x80003110, kMem1ArenaHigh, "MEM1 arena hi", true},
+      {0x80003110, arenaHigh, "MEM1 arena hi", true},
   };
 }
 
