@@ -98,8 +98,9 @@ TEST(ConfigDocument, ReportsOnlyAnUnknownGraphicsInterface) {
 TEST(ConfigDocument, ASyntaxErrorMeansDefaults) {
   testing::internal::CaptureStderr();
   EXPECT_FALSE(Parse("[video]\nmsaa = 4\nwidescreen = maybe\n").msaa);
-  EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with(
-      "[runtime-config] Invalid TOML; using built-in defaults: "));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "[runtime-config] Invalid TOML; using built-in defaults: test:3: bad format: unknown value "
+            "appeared\n");
 }
 
 }  // namespace

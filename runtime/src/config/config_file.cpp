@@ -55,6 +55,17 @@ std::string InitialText() {
   return kDefaultConfigText;
 }
 
+// "Config.toml:3: what is wrong there": the parser's own text is a drawing of several lines.
+std::string DescribeError(const toml::syntax_error& error, const std::string& sourceName) {
+  if (error.errors().empty()) return error.what();
+  const toml::error_info& first = error.errors().front();
+  std::string place = sourceName;
+  if (!first.locations().empty()) {
+    place += ":" + std::to_string(first.locations().front().first.first_line_number());
+  }
+  return place + ": " + first.title();
+}
+
 }  // namespace
 
 RuntimeUserConfig& RuntimeConfigFile::Get() {
@@ -81,13 +92,16 @@ RuntimeUserConfig RuntimeConfigFile::LoadConfigFile() {
 
 RuntimeUserConfig RuntimeConfigFile::ParseConfig(std::istream& stream,
                                                  const std::string& sourceName) {
+  std::string error;
   try {
     return ParseConfigDocument(toml::parse(stream, sourceName));
-  } catch (const std::exception& error) {
-    std::cerr << "[runtime-config] Invalid TOML; using built-in defaults: " << error.what()
-              << std::endl;
-    return {};
+  } catch (const toml::syntax_error& syntax) {
+    error = DescribeError(syntax, sourceName);
+  } catch (const std::exception& other) {
+    error = other.what();
   }
+  std::cerr << "[runtime-config] Invalid TOML; using built-in defaults: " << error << std::endl;
+  return {};
 }
 
 void RuntimeConfigFile::LogLoadedConfig() {
