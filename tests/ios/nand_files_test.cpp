@@ -1,6 +1,12 @@
 // The console's flash file system as the game uses it: saves, folders, and what stands in their way.
 #include "ios/nand_files.h"
 
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+
 #include "ios/face_library.h"
 #include "ios/nand_paths.h"
 #include "small_console.h"
@@ -78,6 +84,31 @@ TEST_F(NandFiles, ASaveIsWrittenBesideTheOldOneAndTakesItsPlace) {
   EXPECT_EQ(Request(kRead, saved, {kOutput, 0}), 0);
   EXPECT_EQ(Request(kClose, saved, {}), 0);
   EXPECT_FALSE(fs::exists(TitleData() / "best.tmp"));
+}
+
+// Saves again and again, each time with another letter, until somebody ends the process.
+TEST_F(NandFiles, AKillAmidASaveLeavesAWholeOne) {
+  constexpr u32 kLength = 0x10000;
+  const fs::path save = TitleData() / "best.sav";
+  WriteFile(save, std::string(kLength, 'a'));
+  for (int round = 0; round < 20; ++round) {
+    const pid_t game = fork();
+    if (game == 0) {
+      for (char letter = 'a';; letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1)) {
+        Create("best.tmp");
+        const u32 fd = Open("best.tmp", 2);
+        std::memset(Memory::GetPointer(kOutput, kLength), letter, kLength);
+        Request(kWrite, fd, {kOutput, kLength});
+        Request(kClose, fd, {});
+        Rename("best.tmp", "best.sav");
+      }
+    }
+    usleep(static_cast<useconds_t>(3000 + round * 777));
+    kill(game, SIGKILL);
+    waitpid(game, nullptr, 0);
+    const std::string left = ReadFile(save);
+    ASSERT_EQ(left, std::string(kLength, left[0])) << round;
+  }
 }
 
 TEST_F(NandFiles, CreatingOverAFileKeepsItsContentsElsewhere) {
