@@ -1,4 +1,7 @@
-// How long a keyboard-and-mouse input takes to reach the screen: what the graphics side reports.
+// How long an input of keyboard and mouse takes to reach the screen.
+//
+// Three legs: from the game's read to the copy that finishes its frame, from there to the retrace
+// that shows it, and on to the window. One line every ten seconds sums them up.
 #pragma once
 
 #include "platform/types.h"
@@ -6,6 +9,9 @@
 namespace KelvaneInputLatency {
 
 s64 NowNanos();  // steady clock
+
+// The game has read a new sample. Main thread.
+void NoteInputRead();
 
 // When the game submitted the work that this thread is decoding; 0: none.
 void SetDecodingSubmitTime(s64 nanos);

@@ -1,14 +1,18 @@
-// Keyboard and mouse as the window reports them. Main thread.
+// From window events to the virtual remote. Main thread.
 #pragma once
+
+#include "platform/types.h"
 
 union SDL_Event;
 
+// Every event of the window, in the order of arrival. Takes kelvaneInputMutex.
 void KelvaneKeyboardMouseHandleEvent(const SDL_Event& event);
 
-namespace KelvaneMouseLook {
+// ---- The caller holds kelvaneInputMutex.
 
-// Catches the cursor while the mouse turns the view, and lets it go otherwise. Before each list of
-// window events.
-void ServiceHost();
-
-}  // namespace KelvaneMouseLook
+// Works the actions by the keys and buttons that are down now. After a change of either.
+void PublishKelvaneKeys();
+// The pointer is at x, y in a window of this size.
+void PublishKelvanePointer(f32 x, f32 y, f32 width, f32 height);
+// Puts the pointer where the cursor is at this moment.
+void RefreshKelvanePointer();

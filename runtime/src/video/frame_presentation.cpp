@@ -12,6 +12,7 @@
 #include "gx/gx_copy.h"
 #include "input/input_latency.h"
 #include "input/keyboard_mouse.h"
+#include "input/mouse_look.h"
 #include "ochre.h"
 #include "os/verbose_trace.h"
 #include "overlay/settings_overlay.h"

@@ -1,0 +1,21 @@
+#include "input/input_blocked.h"
+
+namespace InputBindings {
+
+std::mutex g_mutex;
+
+namespace {
+bool g_inputBlocked = false;  // under g_mutex
+}
+
+void SetInputBlocked(bool blocked) {
+  const std::lock_guard lock(g_mutex);
+  g_inputBlocked = blocked;
+}
+
+bool InputBlocked() {
+  const std::lock_guard lock(g_mutex);
+  return g_inputBlocked;
+}
+
+}  // namespace InputBindings

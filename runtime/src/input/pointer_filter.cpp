@@ -1,0 +1,41 @@
+// The game smooths its pointer against a trembling hand, which a mouse doesn't have.
+#include <iostream>
+
+#include "input/game_memory.h"
+#include "input_hooks.h"
+#include "os/verbose_trace.h"
+#include "runtime_config.h"
+
+namespace {
+
+constexpr u32 kPointerObject = 0x8067DC18;  // a pointer
+constexpr u32 kPointerFilters[] = {0xC54, 0xC68};
+
+bool BypassEnabled() {
+  static const bool enabled =
+      RuntimeConfigFile::KelvaneKeyboardMouseMode() &&
+      RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::raw_pointer,
+                                       "OXBARROW_KELVANE_RAW_POINTER", true);
+  return enabled;
+}
+
+bool IsPointerFilter(u32 filter) {
+  const u32 object = TryRead<u32>(kPointerObject).value_or(0);
+  if (object == 0 || !Memory::Contains(filter, 4)) return false;
+  return filter == object + kPointerFilters[0] || filter == object + kPointerFilters[1];
+}
+
+}  // namespace
+
+void KelvanePointerFilterAfter(CpuContext* context, u32 filter, f64 unfiltered) noexcept {
+  try {
+    if (!BypassEnabled() || !IsPointerFilter(filter)) return;
+    SetFprDouble(*context, 1, unfiltered);
+    static TraceBudget trace(2);
+    if (trace.Take()) {
+      std::cerr << "[runtime] [kelvane-raw-pointer] bypassing the game's pointer smoothing"
+                << std::endl;
+    }
+  } catch (...) {  // the game's result stands
+  }
+}
