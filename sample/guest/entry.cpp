@@ -52,6 +52,10 @@ G(80006320) {
     CALL(80012360);
     EndStage(c, 4);
   }
+  if (last >= 6) {
+    CALL(80012530);
+    EndStage(c, 6);
+  }
   if (last >= 7) {
     CALL(800126B0);
     EndStage(c, 7);
