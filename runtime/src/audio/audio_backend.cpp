@@ -69,7 +69,8 @@ bool AudioBackend::Init(u32 rate, u32 channels) {
   return true;
 }
 
-// Floats at the device's own rate, which need no further conversion of it; else the guest's samples.
+// Floats at the device's own rate, which need no further conversion of it; else the guest's
+// samples.
 AudioBackend::Format AudioBackend::ChooseFormatLocked(u32 rate, u32 channels) {
   SDL_AudioSpec device;
   ownResampler_ = channels == 2 && !WantsSdlResampler() &&
@@ -84,14 +85,18 @@ bool AudioBackend::OpenLocked(u32 rate, u32 channels) {
     openFailure_.Write(SdlFailure(function));
     return false;
   };
-  if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return fail("SDL_InitSubSystem(SDL_INIT_AUDIO)");
+  if (!subsystem_ && !SDL_InitSubSystem(SDL_INIT_AUDIO)) {
+    return fail("SDL_InitSubSystem(SDL_INIT_AUDIO)");
+  }
+  subsystem_ = true;
   format_ = ChooseFormatLocked(rate, channels);
   const SDL_AudioSpec wanted{static_cast<SDL_AudioFormat>(format_.sampleFormat),
                              static_cast<int>(format_.channels), static_cast<int>(format_.rate)};
   stream_ = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, nullptr, nullptr);
   if (!stream_) return fail("SDL_OpenAudioDeviceStream");
   if (!SDL_ResumeAudioStreamDevice(stream_)) return fail("SDL_ResumeAudioStreamDevice");
-  if (!SDL_SetAudioStreamGain(stream_, EffectiveGainLocked())) return fail("SDL_SetAudioStreamGain");
+  if (!SDL_SetAudioStreamGain(stream_, EffectiveGainLocked()))
+    return fail("SDL_SetAudioStreamGain");
   SDL_SetAudioStreamGetCallback(stream_, CountUnderruns, nullptr);
   return true;
 }
@@ -120,9 +125,9 @@ void AudioBackend::ReportOpenLocked() {
 
 void AudioBackend::Shutdown() {
   const std::lock_guard lock(mutex_);
-  const bool wasOpen = stream_ != nullptr;
   CloseLocked();
-  if (wasOpen) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  if (subsystem_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  subsystem_ = false;
   queueFullReported_ = false;
 }
 
@@ -167,7 +172,8 @@ bool AudioBackend::QueueFramesLocked(u64 frames) {
   return true;
 }
 
-// A full queue would only make everything later: the whole block goes, and the sound stays in one piece.
+// A full queue would only make everything later: the whole block goes, and the sound stays in one
+// piece.
 bool AudioBackend::HasRoomLocked(u64 bytes) {
   const int queued = SDL_GetAudioStreamQueued(stream_);
   const u64 limit =
@@ -186,15 +192,16 @@ void AudioBackend::ReportQueueLocked() {
   if (nextQueueReport_ == 0) nextQueueReport_ = now + 10 * kSecond;
   if (now < nextQueueReport_) return;
   nextQueueReport_ = now + 10 * kSecond;
-  Write(fmt::format("[audio-backend] last_10s underruns={} queued_bytes={}", g_underruns.exchange(0),
-                    SDL_GetAudioStreamQueued(stream_)));
+  Write(fmt::format("[audio-backend] last_10s underruns={} queued_bytes={}",
+                    g_underruns.exchange(0), SDL_GetAudioStreamQueued(stream_)));
 }
 
 f64 AudioBackend::QueuedSeconds() {
   const std::lock_guard lock(mutex_);
   const int queued = stream_ ? SDL_GetAudioStreamQueued(stream_) : -1;
   if (queued < 0) return -1;
-  return static_cast<f64>(queued) / (f64{1} * format_.sampleBytes * format_.channels * format_.rate);
+  return static_cast<f64>(queued) /
+         (f64{1} * format_.sampleBytes * format_.channels * format_.rate);
 }
 
 void AudioBackend::FirstSounds::Note(const s16* samples, u64 frames, u64 bytes, u32 rate,
@@ -218,9 +225,9 @@ void AudioBackend::FirstSounds::Note(const s16* samples, u64 frames, u64 bytes, 
   peak_ = std::max(peak_, peak);
   frames_ += frames;
   if (frames_ < rate) return;
-  Write(fmt::format(
-      "[audio-backend] Wii PCM second={} peak={} queued={} paused={} gain={:g}", ++seconds_, peak_,
-      queued(), SDL_AudioDevicePaused(SDL_GetAudioStreamDevice(stream)) ? 1 : 0, gain));
+  Write(fmt::format("[audio-backend] Wii PCM second={} peak={} queued={} paused={} gain={:g}",
+                    ++seconds_, peak_, queued(),
+                    SDL_AudioDevicePaused(SDL_GetAudioStreamDevice(stream)) ? 1 : 0, gain));
   frames_ = 0;
   peak_ = 0;
 }

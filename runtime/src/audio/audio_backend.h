@@ -4,7 +4,8 @@
 // whole. Without a device nothing is heard: opening is tried again about once a second, and each
 // reason is told once.
 //
-// Threads: any; a mutex orders the calls. SDL's audio thread only counts the moments when it ran dry.
+// Threads: any; a mutex orders the calls. SDL's audio thread only counts the moments when it ran
+// dry.
 #pragma once
 
 #include <mutex>
@@ -77,7 +78,8 @@ class AudioBackend {
   void ApplyGainLocked();
   f32 EffectiveGainLocked() const { return muted_ ? 0 : gain_; }
 
-  std::mutex mutex_;  // guards everything below
+  std::mutex mutex_;        // guards everything below
+  bool subsystem_ = false;  // SDL's sound is running
   SDL_AudioStream* stream_ = nullptr;
   Format format_;
   u32 guestRate_ = 0, guestChannels_ = 0;  // 0 while closed

@@ -1,7 +1,8 @@
 // The mail side of the host mixer, which plays the part of the sound processor's program.
 //
-// Threads: the register model calls with its own lock held, so that one always comes first, then the
-// mail side's, then the worker's. The completion hook runs on the mix worker, without any of them.
+// Threads: the register model calls with its own lock held, so that one always comes first, then
+// the mail side's, then the worker's. The completion hook runs on the mix worker, without any of
+// them.
 #pragma once
 
 #include "platform/types.h"

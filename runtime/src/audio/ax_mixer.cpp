@@ -48,7 +48,9 @@ Gains RampGains(u16& remembered, u16 volume) {
 s32 ApplyGain(s32 sample, s32 gain) { return static_cast<s32>(s64{sample} * gain >> 15); }
 
 // Sums wrap, as the console's do.
-void Add(s32& to, s32 value) { to = static_cast<s32>(static_cast<u32>(to) + static_cast<u32>(value)); }
+void Add(s32& to, s32 value) {
+  to = static_cast<s32>(static_cast<u32>(to) + static_cast<u32>(value));
+}
 void Subtract(s32& from, s32 value) {
   from = static_cast<s32>(static_cast<u32>(from) - static_cast<u32>(value));
 }
@@ -160,7 +162,9 @@ void AXWii::AddBuffer(u32 bus, u32 address, bool subtract) {
 // ---- Voices
 
 MixTarget AXWii::TargetOf(u32 firstSample, u32 samples) {
-  MixTarget target{.main = {}, .remote = {}, .samples = samples,
+  MixTarget target{.main = {},
+                   .remote = {},
+                   .samples = samples,
                    .remoteSamples = samples * kRemoteFrameSamples / kFrameSamples};
   for (u32 i = 0; i < kMainBuses; ++i) target.main[i] = main_[i] + firstSample;
   for (u32 i = 0; i < kRemoteBuses; ++i) {

@@ -1,7 +1,7 @@
 // The host mixer: carries out command lists in place of the console's sound processor.
 //
-// It works on guest memory and on mix buses of its own, which keep their contents from list to list.
-// No locks: whoever runs a list sees to it that nobody else touches the mixer meanwhile.
+// It works on guest memory and on mix buses of its own, which keep their contents from list to
+// list. No locks: whoever runs a list sees to it that nobody else touches the mixer meanwhile.
 #pragma once
 
 #include "audio/command_list.h"

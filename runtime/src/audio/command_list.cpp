@@ -19,8 +19,7 @@ u32 ArgumentWords(AXCommand command, AXCommandLayout layout) {
     case AXCommand::kSubtractFromMain:
     case AXCommand::kAddLeftSubtractRight:
     case AXCommand::kSetVoiceAddress: return 2;
-    case AXCommand::kProcessVoices:
-      return layout == AXCommandLayout::kSeparateVoiceAddress ? 0 : 2;
+    case AXCommand::kProcessVoices: return layout == AXCommandLayout::kSeparateVoiceAddress ? 0 : 2;
     case AXCommand::kAuxA:
     case AXCommand::kAuxB:
     case AXCommand::kAuxC: return 5;
@@ -28,8 +27,7 @@ u32 ArgumentWords(AXCommand command, AXCommandLayout layout) {
     case AXCommand::kFourChannelAuxB: return 13;
     case AXCommand::kCompressor: return 4;
     case AXCommand::kOutput:
-    case AXCommand::kFourChannelOutput:
-      return layout == AXCommandLayout::kOutputHasVolume ? 5 : 4;
+    case AXCommand::kFourChannelOutput: return layout == AXCommandLayout::kOutputHasVolume ? 5 : 4;
     case AXCommand::kRemoteOutputs: return 8;
     case AXCommand::kEnd:
     case AXCommand::kUnknown: break;

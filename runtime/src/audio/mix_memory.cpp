@@ -44,8 +44,18 @@ u8* MixHost(u32 address, u32 size) {
   u8* region = nullptr;
   u32 regionSize = 0;
   switch (address >> 28) {
-    case 0x0: case 0x8: case 0xC: region = g_mixMem1; regionSize = kMem1Size; break;
-    case 0x1: case 0x9: case 0xD: region = g_mixMem2; regionSize = kMem2Size; break;
+    case 0x0:
+    case 0x8:
+    case 0xC:
+      region = g_mixMem1;
+      regionSize = kMem1Size;
+      break;
+    case 0x1:
+    case 0x9:
+    case 0xD:
+      region = g_mixMem2;
+      regionSize = kMem2Size;
+      break;
     default: break;
   }
   return region && u64{offset} + size <= regionSize ? region + offset : nullptr;

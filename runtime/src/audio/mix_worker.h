@@ -1,7 +1,7 @@
 // Mixes command lists on a thread of its own, one at a time, while the game runs on.
 //
-// The game learns of a finished list by its replies, which are held back until then. Whoever touches
-// the mixer, or memory that a list writes, joins first.
+// The game learns of a finished list by its replies, which are held back until then. Whoever
+// touches the mixer, or memory that a list writes, joins first.
 //
 // Threads: everything here is called by the main thread, or with the lock that orders its callers.
 // No call waits for the completion hook, so the hook may take locks that those callers hold.

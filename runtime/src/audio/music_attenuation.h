@@ -14,8 +14,8 @@ void SetEnabled(bool enabled);
 
 // Up to date within a quarter of a second.
 bool IsExternalMediaPlaying();
-bool IsMediaControlAvailable();                 // the desktop tells us
-bool IsMediaControlInitializationComplete();    // whether it does is known
+bool IsMediaControlAvailable();               // the desktop tells us
+bool IsMediaControlInitializationComplete();  // whether it does is known
 
 // Limited to 0..1; what isn't a number counts as 0.
 void SetMusicVolume(f32 volume);

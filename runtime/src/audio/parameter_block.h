@@ -1,7 +1,7 @@
 // A voice as the game describes it: what it plays, how fast, through which filters and how loud.
 //
-// The game keeps a block for each voice in its memory; the mixer reads it, moves the voice on by one
-// frame and writes it back, so everything that must survive a frame stands here.
+// The game keeps a block for each voice in its memory; the mixer reads it, moves the voice on by
+// one frame and writes it back, so everything that must survive a frame stands here.
 #pragma once
 
 #include <cstddef>
@@ -42,8 +42,8 @@ constexpr u32 Join(u16 high, u16 low) { return u32{high} << 16 | low; }
 
 inline constexpr u32 kParameterWords = 155;
 
-// Fields in the order of the block's words. Names of the two filter groups that no known block holds
-// are kept, since a list may set any word between two parts of a frame.
+// Fields in the order of the block's words. Names of the two filter groups that no known block
+// holds are kept, since a list may set any word between two parts of a frame.
 struct AXPBWii {
   u16 nextHigh, nextLow;  // the next block of the chain; 0 ends it
   u16 selfHigh, selfLow;

@@ -68,7 +68,8 @@ Accelerator::Step Accelerator::DecodeCompressed(u16 raw, int& out) {
   yn1_ = static_cast<s16>(out);
 
   const u32 next = currentAddress_ + 1;
-  // An end at the first two half bytes of a frame is reached before them, since they hold no sample.
+  // An end at the first two half bytes of a frame is reached before them, since they hold no
+  // sample.
   if ((endAddress_ & 0xF) == 0 && next == endAddress_) return {loopAddress_ + 1, 1};
   if ((endAddress_ & 0xF) == 1 && next == endAddress_ - 1) return {loopAddress_, 1};
   if ((next & 0xF) != 0) return {next, 1};

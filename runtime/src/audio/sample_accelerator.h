@@ -1,8 +1,9 @@
-// Fetches a voice's samples from memory one by one: decodes them, follows the loop, stops at the end.
+// Fetches a voice's samples from memory one by one: decodes them, follows the loop, stops at the
+// end.
 //
 // Addresses count samples of the format's size: half bytes, bytes or pairs of bytes. Compressed
-// sounds come in frames of 16 half bytes. The first two name the predictor and the scale of the other
-// fourteen, so no sample ever has an address that ends in 0 or 1.
+// sounds come in frames of 16 half bytes. The first two name the predictor and the scale of the
+// other fourteen, so no sample ever has an address that ends in 0 or 1.
 #pragma once
 
 #include "audio/parameter_block.h"

@@ -79,8 +79,8 @@ void Push(s16 (&history)[4], s16 sample) {
 s16 InterpolateLinear(const ResamplerState& state) {
   const s32 fraction = state.fraction;
   if (fraction == 0) return state.history[0];
-  return static_cast<s16>(
-      (state.history[0] * (0x10000 - fraction) + state.history[1] * fraction) >> 16);
+  return static_cast<s16>((state.history[0] * (0x10000 - fraction) + state.history[1] * fraction) >>
+                          16);
 }
 
 s16 InterpolateFourTaps(const ResamplerState& state, const s16* table) {
@@ -145,9 +145,8 @@ void MixRemote(AXPBWii& voice, s16* samples, const MixTarget& target, const Voic
   for (u32 bus = 0; bus < kRemoteBuses; ++bus) {
     const u32 control = voice.remoteControl >> bus * 2 & 3;
     if (control == 0) continue;
-    voice.lastRemote[kLastValueOfRemoteBus[bus]] =
-        MixInto(target.remote[bus], slow, target.remoteSamples, voice.remote[bus],
-                (control & 2) != 0);
+    voice.lastRemote[kLastValueOfRemoteBus[bus]] = MixInto(
+        target.remote[bus], slow, target.remoteSamples, voice.remote[bus], (control & 2) != 0);
   }
 }
 
@@ -158,11 +157,11 @@ u32 AXMixControl(u32 mixerControl) {
     u8 bit;
     u32 buses;
   };
-  constexpr Rule kRules[] = {
-      {0, 0x1},      {1, 0x4},       {2, 0xF},       {3, 0x10},      {4, 0x30},
-      {16, 0x40},    {17, 0x100},    {18, 0x3C0},    {19, 0x400},    {20, 0xC00},
-      {21, 0x1000},  {22, 0x4000},   {23, 0xF000},   {24, 0x10000},  {25, 0x30000},
-      {26, 0x40000}, {27, 0x100000}, {28, 0x3C0000}, {29, 0x400000}, {30, 0xC00000}};
+  constexpr Rule kRules[] = {{0, 0x1},       {1, 0x4},       {2, 0xF},       {3, 0x10},
+                             {4, 0x30},      {16, 0x40},     {17, 0x100},    {18, 0x3C0},
+                             {19, 0x400},    {20, 0xC00},    {21, 0x1000},   {22, 0x4000},
+                             {23, 0xF000},   {24, 0x10000},  {25, 0x30000},  {26, 0x40000},
+                             {27, 0x100000}, {28, 0x3C0000}, {29, 0x400000}, {30, 0xC00000}};
   u32 control = 0;
   for (const Rule& rule : kRules) {
     if ((mixerControl >> rule.bit & 1) != 0) control |= rule.buses;

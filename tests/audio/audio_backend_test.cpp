@@ -1,0 +1,75 @@
+#include "audio/audio_backend.h"
+
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdlib>
+
+namespace {
+
+size_t CountOf(const std::string& text, const std::string& part) {
+  size_t count = 0;
+  for (size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1)) ++count;
+  return count;
+}
+
+class Backend : public testing::Test {
+ protected:
+  void SetUp() override {
+    AudioBackend::Instance().Shutdown();
+    SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
+    unsetenv("OXBARROW_AUDIO_SDL_RESAMPLER");
+  }
+  void TearDown() override { AudioBackend::Instance().Shutdown(); }
+};
+
+TEST_F(Backend, ChoosesItsFormat) {
+  struct Case {
+    const char* sdlResampler;
+    u32 channels;
+    const char* expected;
+  };
+  constexpr Case kCases[] = {{nullptr, 2, "host_resampler=polyphase-kaiser-128"},
+                             {"0", 2, "host_resampler=polyphase-kaiser-128"},
+                             {"1", 2, "stream_rate=32000 stream_format=32784 host_resampler=sdl"},
+                             {nullptr, 1, "host_resampler=sdl"}};
+  for (const Case& c : kCases) {
+    AudioBackend::Instance().Shutdown();
+    if (c.sdlResampler) setenv("OXBARROW_AUDIO_SDL_RESAMPLER", c.sdlResampler, 1);
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(AudioBackend::Instance().Init(32000, c.channels));
+    EXPECT_EQ(CountOf(testing::internal::GetCapturedStderr(), c.expected), 1u) << c.expected;
+    unsetenv("OXBARROW_AUDIO_SDL_RESAMPLER");
+  }
+}
+
+TEST_F(Backend, BoundsTheQueue) {
+  AudioBackend& backend = AudioBackend::Instance();
+  std::array<u8, 3200> block{};  // 25 ms
+  EXPECT_EQ(backend.QueuedSeconds(), -1);
+  EXPECT_FALSE(backend.PushWiiAiSamplesBE16(block.data(), block.size()));
+  ASSERT_TRUE(backend.Init(32000, 2));
+  EXPECT_FALSE(backend.PushWiiAiSamplesBE16(nullptr, 4));
+  EXPECT_FALSE(backend.PushWiiAiSamplesBE16(block.data(), 1));
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 100; ++i)
+    EXPECT_TRUE(backend.PushWiiAiSamplesBE16(block.data(), block.size()));
+  EXPECT_EQ(CountOf(testing::internal::GetCapturedStderr(), "output queue full"), 1u);
+  EXPECT_LE(backend.QueuedSeconds(), 0.12);
+  EXPECT_GE(backend.QueuedSeconds(), 0.05);
+}
+
+// The game asks 4,000 times a second.
+TEST_F(Backend, SaysOnceThatThereIsNoDevice) {
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "nothing", SDL_HINT_OVERRIDE);
+  testing::internal::CaptureStderr();
+  const u64 start = SDL_GetTicks();
+  while (SDL_GetTicks() < start + 1200) ASSERT_FALSE(AudioBackend::Instance().Init(32000, 2));
+  EXPECT_EQ(CountOf(testing::internal::GetCapturedStderr(), "failed"), 1u);
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
+  SDL_Delay(1000);
+  EXPECT_TRUE(AudioBackend::Instance().Init(32000, 2));  // somebody has plugged one in
+}
+
+}  // namespace
