@@ -1,6 +1,7 @@
 #include "small_console.h"
 
 #include <cstdlib>
+#include <optional>
 
 #include "bridge/guest_write_generations.h"
 #include "bridge/gx_gpu_thread.h"
@@ -18,9 +19,14 @@ test::TestRenderer& Start(const test::TestRenderer::Options& options) {
     Memory::Init(Memory::Config::WiiDefaults());
     KelvaneGxStream::Install();
     ochre_set_async_decoder(std::getenv("OXBARROW_OCHRE_DECODE_THREAD") != nullptr);
-    auto& started = *new test::TestRenderer(options);
+    static std::optional<test::TestRenderer> started(options);
     GxGuestWrite::InstallOchreHooks();
-    return started;
+    // As the program does it: the consumer must leave the renderer first.
+    std::atexit([] {
+      GxGpuThread::Shutdown();
+      started.reset();
+    });
+    return *started;
   }();
   return renderer;
 }

@@ -1,0 +1,93 @@
+// How evenly frames reach the screen: a small game draws one picture for each retrace of the video
+// clock. OXBARROW_BENCH_SECONDS sets the length of the run.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <numeric>
+#include <vector>
+
+#include "guest_memory.h"
+#include "platform/precise_sleep.h"
+#include "tests/bridge/small_console.h"
+#include "video/retrace_clock.h"
+#include "video/vi_state.h"
+
+namespace {
+
+constexpr u32 kNextFrameBufferWord = 0x8067E710;
+constexpr u32 kFrameBuffers[] = {0x80800000, 0x80900000};
+
+void DrawFrame(u32 number) {
+  test::CommandBytes commands;
+  commands.FlatState().FlatRectangle(0, 0, 640, 528, 0.5, 0x102040FF);
+  for (u32 i = 0; i < 50; ++i) {
+    commands.FlatRectangle(static_cast<f32>((number * 4 + i * 12) % 600), static_cast<f32>(i * 10), 40, 8,
+                           0.5, 0xFFC040FF);
+  }
+  const u32 frameBuffer = kFrameBuffers[number % 2];
+  small_console::Store(small_console::CopyToScreen(commands, frameBuffer));
+  small_console::Finish();
+  Memory::Write32(kNextFrameBufferWord, frameBuffer);
+}
+
+u32 RetraceCount() {
+  const std::lock_guard lock(g_viMutex);
+  return g_vi.retraceCount;
+}
+
+// Intervals between presents, in milliseconds.
+class PresentIntervals {
+ public:
+  void Look() {
+    const u64 last = ochre_last_present_steady_nanos();
+    if (last == last_) return;
+    if (last_ != 0) milliseconds_.push_back(static_cast<f64>(last - last_) * 1e-6);
+    last_ = last;
+  }
+  void Report(benchmark::State& state) {
+    std::ranges::sort(milliseconds_);
+    const auto at = [&](f64 part) { return milliseconds_[static_cast<size_t>(part * (milliseconds_.size() - 1))]; };
+    state.counters["mean_ms"] = std::reduce(milliseconds_.begin(), milliseconds_.end()) / milliseconds_.size();
+    state.counters["p95_ms"] = at(0.95);
+    state.counters["p99_ms"] = at(0.99);
+    state.counters["max_ms"] = milliseconds_.back();
+  }
+
+ private:
+  u64 last_ = 0;
+  std::vector<f64> milliseconds_;
+};
+
+void FramePacing(benchmark::State& state) {
+  small_console::Start({.overlap = true, .validate = false});
+  small_console::Reset();
+  small_console::LinkFifo();
+  const char* seconds = std::getenv("OXBARROW_BENCH_SECONDS");
+  const u32 frames = 60 * (seconds ? static_cast<u32>(std::atoi(seconds)) : 10);
+  for (auto _ : state) {
+    VI_HLE_WaitForNextRetracePoll();  // starts the clock
+    PresentIntervals intervals;
+    constexpr u32 kWarmUp = 30;
+    u64 firstPresents = 0;
+    for (u32 frame = 0; frame < kWarmUp + frames; ++frame) {
+      if (frame == kWarmUp) {
+        intervals = {};
+        firstPresents = ochre_get_present_count();
+      }
+      DrawFrame(frame);
+      for (const u32 before = RetraceCount(); RetraceCount() == before;) {
+        VI_HLE_WaitForNextRetracePoll();
+        VI_HLE_PollRetrace(nullptr);
+        intervals.Look();
+      }
+    }
+    const u64 until = platform::SteadyNanos() + 100'000'000;
+    while (static_cast<u64>(platform::SteadyNanos()) < until) intervals.Look();
+    state.counters["lost"] = static_cast<f64>(frames) - static_cast<f64>(ochre_get_present_count() - firstPresents);
+    intervals.Report(state);
+  }
+}
+BENCHMARK(FramePacing)->Iterations(1)->Unit(benchmark::kSecond);
+
+}  // namespace
