@@ -56,6 +56,12 @@ u32 SurfaceMultiplierOffset(u32 ground) {
   return ground < std::size(kBySurface) ? kBySurface[ground] : 0;
 }
 
+// The object with the game's speeds; nothing while there is none.
+std::optional<u32> Tuning() {
+  const auto tuning = TryFollow(kTuning, 0);
+  return tuning.value_or(0) != 0 ? tuning : std::nullopt;
+}
+
 bool CommandAllowed(u32 player, u32 command) {
   return TryRead<u8>(player + Player::kCommands + command).value_or(0) != 0;
 }
@@ -89,7 +95,7 @@ void StayActive() { g_look.activeUntil = NowNanoseconds() + 250 * kMillisecond; 
 
 // Radians per second at full turn input; 0: not known.
 f32 TurnSpeed(u32 player) {
-  const auto tuning = TryFollow(kTuning, 0);
+  const auto tuning = Tuning();
   const auto selection = TryFollow(kTuningSelection, 0, 0x2864);
   const auto stage = TryFollow(kStage, 0x142C);
   const auto ground = TryRead<u32>(player + Player::kGround);
@@ -201,7 +207,7 @@ void FinishEasing(u32 player, u32 scene) {
 
 bool LiftCameraLimit(u32& saved) {
   if (!g_cameraExact || !Enabled()) return false;
-  const auto tuning = TryFollow(kTuning, 0);
+  const auto tuning = Tuning();
   if (!tuning) return false;
   const auto speed = TryRead<u32>(*tuning + kCameraPitchSpeed);
   if (!speed) return false;
@@ -246,7 +252,7 @@ bool KelvaneMouseLookCameraBegin(CpuContext*, u32, u32, u32* saved) noexcept {
 }
 void KelvaneMouseLookCameraEnd(u32 saved) noexcept {
   GiveUpQuietly([&] {
-    const auto tuning = TryFollow(kTuning, 0);
+    const auto tuning = Tuning();
     if (tuning && Memory::Contains(*tuning + kCameraPitchSpeed, 4)) {
       Memory::Write32(*tuning + kCameraPitchSpeed, saved);
     }
