@@ -14,19 +14,6 @@ std::string TitleOf(Display* display, Window window) {
   return title;
 }
 
-Window Find(Display* display, const std::string& part) {
-  Window root, parent;
-  Window* windows = nullptr;
-  unsigned count = 0;
-  if (!XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count)) return 0;
-  Window found = 0;
-  for (unsigned i = 0; i < count && !found; ++i) {
-    if (TitleOf(display, windows[i]).find(part) != std::string::npos) found = windows[i];
-  }
-  if (windows) XFree(windows);
-  return found;
-}
-
 void AskToClose(Display* display, Window window) {
   XEvent event{};
   event.xclient.type = ClientMessage;
@@ -46,7 +33,7 @@ bool WithWindow(const std::string& part, int seconds, Action action) {
   XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
   bool found = false;
   for (int i = 0; i < seconds * 20 && !found; ++i) {
-    if (const Window window = Find(display, part)) {
+    if (const Window window = FindWindowTitled(display, part)) {
       action(display, window);
       found = true;
     }
@@ -57,6 +44,19 @@ bool WithWindow(const std::string& part, int seconds, Action action) {
 }
 
 }  // namespace
+
+unsigned long FindWindowTitled(Display* display, const std::string& part) {
+  Window root, parent;
+  Window* windows = nullptr;
+  unsigned count = 0;
+  if (!XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count)) return 0;
+  Window found = 0;
+  for (unsigned i = 0; i < count && !found; ++i) {
+    if (TitleOf(display, windows[i]).find(part) != std::string::npos) found = windows[i];
+  }
+  if (windows) XFree(windows);
+  return found;
+}
 
 bool CloseWindowTitled(const std::string& part, int seconds) {
   return WithWindow(part, seconds, AskToClose);

@@ -3,6 +3,11 @@
 
 #include <string>
 
+struct _XDisplay;
+
+// The X11 window with this in its title; 0: there is none now.
+unsigned long FindWindowTitled(_XDisplay* display, const std::string& part);
+
 // Waits until a window with this in its title is on the display, then asks it to close. False when
 // none came in time.
 bool CloseWindowTitled(const std::string& part, int seconds);

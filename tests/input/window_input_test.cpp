@@ -1,0 +1,41 @@
+// Keys, buttons and movements from the display server to the game's memory. Needs a display.
+#include <gtest/gtest.h>
+
+#include "tests/support/program_run.h"
+#include "tests/support/temporary_folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string PlayerLines(const std::string& output) {
+  std::string lines;
+  std::istringstream in(output);
+  for (std::string line; std::getline(in, line);) {
+    if (line.starts_with("[player]")) lines += line + "\n";
+  }
+  return lines;
+}
+
+TEST(WindowInput, ReachesTheGameWithinTheRetrace) {
+  const fs::path built = STEERED_GAME;
+  const TemporaryFolder home;
+  fs::create_hard_link(built, home / "steered_game");
+  for (const char* shared : {"game", "wii_bootstrap", "dsp_coef.bin"}) {
+    fs::create_symlink(built.parent_path() / shared, home / shared);
+  }
+  WriteFile(home / "portable.txt", "");
+
+  const ProgramRun run = RunToEnd({.program = home / "steered_game"});
+  const std::string lines = PlayerLines(run.output);
+  EXPECT_EQ(run.exitCode, 0) << run.output;
+  for (const char* done :
+       {"the pointer follows the mouse", "B follows the space bar", "A follows the left button", "the stick follows W",
+        "losing the focus releases all", "the mouse turns the view", "the mouse raises the view", "the pointer is back"}) {
+    EXPECT_NE(lines.find(std::string(done) + ": yes"), std::string::npos) << done << "\n" << lines;
+  }
+  EXPECT_NE(lines.find("inputs=120 missed=0 late=0 "), std::string::npos) << lines;
+  std::cout << lines;
+}
+
+}  // namespace
