@@ -59,7 +59,7 @@ struct KelvaneMouseLookAfter {
 // f1 = how player r3 turns, -1..1, left positive. r4 = where the frame's time is, r5 scene
 G(8017A4B4) {
   const KelvaneMouseLookAfter<KelvaneMouseLookAfterTurn> guard{c, r(3), r(4), r(5)};
-  constexpr f32 kPointerShare = 0.1f;
+  constexpr f32 kPointerShare = 0.04f;
   SetFprDouble(*c, 1, -kPointerShare * Push(Remote::pointerX));
 }
 
@@ -94,8 +94,8 @@ G(8007F904) {
 
 G(80012580) {
   PlacePointers();
-  // Fast enough for every movement of a mouse.
-  turnSpeed = 24;
+  // 57 degrees a frame: nobody moves a mouse faster.
+  turnSpeed = 60;
   turnFactor = 1;
   cameraLimit = 90;
   stb(kSteersView, 0x20);
