@@ -3,44 +3,33 @@
 #include <algorithm>
 
 #include "game_state.h"
-#include "result_block.h"
+#include "remote.h"
 
 namespace {
 
-// The record that the remote's library fills.
-constexpr u32 kRecord = 0x80627000;
-enum Record : u32 {
-  kPressed = kRecord + 0x04,
-  kAcceleration = kRecord + 0x0C,
-  kPointer = kRecord + 0x20,
-  kPointerState = kRecord + 0x5E,  // 2: it points at the screen
-  kStick = kRecord + 0x60,
-};
-enum Button : u32 { kA = 0x0800, kB = 0x0400, kPlus = 0x0010 };
+// In the remote's record, besides what everybody reads.
+constexpr u32 kAcceleration = Remote::kRecord + 0x0C;
+constexpr u32 kStick = Remote::kRecord + 0x60;
+enum Button : u32 { kA = 0x0800, kB = 0x0400, kPlus = 0x0010, kOne = 0x0200 };
 
 constexpr f32 kShaken = 1.9f;  // times the earth's pull
 
 }  // namespace
 
 Controls ReadRemote(CpuContext* c) {
-  r(3) = 0;
-  r(4) = kRecord;
-  r(5) = 1;
-  CALL(804D9138);
-  const bool isNew = r(3) != 0;
-  if (isNew) sw(Result::kRemoteSamples, lw(Result::kRemoteSamples) + 1);
-
-  const u32 pressed = isNew ? lw(kPressed) : 0;
+  CALL(80012514);
+  const u32 pressed = Remote::pressed;
   Controls controls;
   controls.right = GuestReal{kStick};
   controls.ahead = GuestReal{kStick + 4};
   controls.hop = (pressed & kA) != 0;
   controls.dash = (pressed & kB) != 0;
   controls.pause = (pressed & kPlus) != 0;
-  controls.call = isNew && Length(Vec(GuestVec{kAcceleration})) > kShaken;
-  controls.pointing = lbz(kPointerState) == 2;
-  controls.pointerX = GuestReal{kPointer};
-  controls.pointerY = GuestReal{kPointer + 4};
+  controls.walk = (pressed & kOne) != 0;
+  controls.call = Length(Vec(GuestVec{kAcceleration})) > kShaken;
+  controls.pointing = lbz(Remote::kPointerState) == 2;
+  controls.pointerX = Remote::pointerX;
+  controls.pointerY = Remote::pointerY;
   return controls;
 }
 

@@ -6,7 +6,7 @@
 
 struct Controls {
   f32 right = 0, ahead = 0;  // -1..1
-  bool hop = false, dash = false, call = false, pause = false;
+  bool hop = false, dash = false, call = false, pause = false, walk = false;
   bool pointing = false;
   f32 pointerX = 0, pointerY = 0;  // -1..1, right and down, when pointing
 };

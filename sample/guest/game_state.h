@@ -69,6 +69,8 @@ constexpr Spark SparkAt(u32 index) {
 }
 inline constexpr GuestWord nextSpark{kState + 0xC4};
 
+inline constexpr GuestWord walking{kState + 0xC8};  // 1: seen through the orb's eyes
+
 // ---- Art and level
 
 // The disc's copy once it is loaded, the executable's before.

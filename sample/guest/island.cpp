@@ -50,20 +50,18 @@ void DrawIsland(const Camera& camera) {
   Draw::LoadNormalMatrix(Draw::kModelMatrix, camera.view);
   Draw::Bind(0, {Game::Asset(Assets::kGroundTexture), 128, 128, 14, 0x95, 7});
 
-  // In the mirror, what lies under water would rise above it: there the shore ends at the surface.
-  const u32 positions = camera.mirrored ? Assets::kShorePositions : Assets::kIslandPositions;
   Draw::Vertex(0x50, 0x1E00);
   Draw::Vertex(0x60, 3);
   Draw::Vertex(0x70 + kIslandFormat, 0x50E16487);
-  Draw::Vertex(0xA0, Game::Asset(positions) & kPhysical);
+  Draw::Vertex(0xA0, Game::Asset(Assets::kIslandPositions) & kPhysical);
   Draw::Vertex(0xB0, 6);
   Draw::Vertex(0xA1, Game::Asset(Assets::kIslandNormals) & kPhysical);
   Draw::Vertex(0xB1, 3);
   Draw::Vertex(0xA4, Game::Asset(Assets::kIslandCoordinates) & kPhysical);
   Draw::Vertex(0xB4, 4);
   GX_HLE_FIFO_Write8(0x40);
-  GX_HLE_FIFO_Write32(Game::Asset(Assets::kIslandList) & kPhysical);
-  GX_HLE_FIFO_Write32(Assets::kIslandListSize);
+  GX_HLE_FIFO_Write32(Game::Asset(camera.mirrored ? Assets::kMirrorList : Assets::kIslandList) & kPhysical);
+  GX_HLE_FIFO_Write32(camera.mirrored ? Assets::kMirrorListSize : Assets::kIslandListSize);
 }
 
 void DrawPillars(const Camera& camera) {

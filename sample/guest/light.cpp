@@ -2,6 +2,7 @@
 // makes of distance.
 #include <algorithm>
 
+#include "result_block.h"
 #include "scene.h"
 
 namespace Scene {
@@ -90,15 +91,18 @@ void DrawTrail(const Camera& camera) {
 void DrawLights(const Camera& camera) {
   UseHaze(false);
   BeginGlows();
-  DrawTrail(camera);
   const Vec orb = Game::orb;
-  DrawGlow(camera, orb, 3.4f, 0x1C4C70FF);
+  if (Game::walking == 0) {  // from within, its own light would hide all else
+    DrawTrail(camera);
+    DrawGlow(camera, orb, 3.4f, 0x1C4C70FF);
+  }
   DrawFireflies(camera);
   DrawSparks(camera);
 
   const Vec lantern = Game::lantern;
   const f32 flicker = 0.9f + 0.1f * std::sin(Game::clock * 13) * std::sin(Game::clock * 7.3f);
-  DrawGlow(camera, lantern, 5.5f, Shade(0x6A4018FF, flicker));
+  const f32 darkness = 1 - std::min(static_cast<f32>(lw(Result::kLightAverage)) / 160, 1.0f);
+  DrawGlow(camera, lantern, 4.5f + 2.5f * darkness, Shade(0x6A4018FF, flicker));
   DrawGlow(camera, lantern, 0.9f, 0xFFD890FF);
   if (Game::sinceHit < 0.5f) DrawGlow(camera, orb, 8 * Game::sinceHit + 1, Shade(0xFF4030FF, 1 - 2 * Game::sinceHit));
 }

@@ -7,6 +7,7 @@
 #include "result_block.h"
 #include "sample_calls.h"
 #include "scene.h"
+#include "walk.h"
 
 f32 Game::GroundHeight(f32 x, f32 z) {
   constexpr f32 kReach = 14, kStep = 0.875f;
@@ -53,6 +54,17 @@ void Scatter(Vec at, u32 colour, u32 count) {
   }
 }
 
+// Between the view over the garden and the one from within.
+void ChangeView(CpuContext* c) {
+  walking = walking ^ 1;
+  if (walking != 0) {
+    Walk::yaw = 0;
+    CALL(80012580);
+  } else {
+    CALL(80012584);
+  }
+}
+
 // ---- Rounds
 
 void BeginRound() {
@@ -73,6 +85,7 @@ void BeginRound() {
 
 void EndRound(CpuContext* c) {
   phase = kOver;
+  if (walking != 0) ChangeView(c);
   PlayNote(c, 69, 100);
   if (score <= best) return;
   best = score;
@@ -104,7 +117,8 @@ void RollOrb(const Controls& controls, f32 step) {
     dashRest = 1;
   }
   const f32 power = dashTime > 0 ? 2 : 1;
-  speed = speed + Vec{controls.right, 0, -controls.ahead} * (24 * power * step);
+  const Vec wish = walking != 0 ? Walk::WalkDirection(controls.right, controls.ahead) : Vec{controls.right, 0, -controls.ahead};
+  speed = speed + wish * (24 * power * step);
   speed.x -= speed.x * 2 * step;
   speed.z -= speed.z * 2 * step;
   const f32 pace = std::hypot(speed.x, speed.z), fastest = 8 * power;
@@ -226,6 +240,11 @@ void MoveSparks(f32 step) {
 }
 
 void MoveEye(f32 step) {
+  if (walking != 0) {
+    eye = Vec(orb) + Vec{0, 1.1f, 0};
+    target = Vec(eye) + Walk::LookDirection();
+    return;
+  }
   Vec place = Vec(orb) * 0.85f + Vec{0, 4.3f, 9.4f}, looks = Vec(orb) * 0.85f + Vec{0, 0.9f, -3.5f};
   if (phase == kTitle) {
     const f32 angle = clock * 0.07f;
@@ -262,10 +281,16 @@ G(80012508) {
 // One step of the game. r3 = its length in retraces, r4 = 1: it plays by itself
 G(80012510) {
   const Frame frame(c, 0x20);
-  const f32 step = static_cast<f32>(r(3)) / 60;
+  const u32 retraces = r(3);
+  const f32 step = static_cast<f32>(retraces) / 60;
   const Controls controls = r(4) != 0 ? PlayByItself() : ReadRemote(c);
   ChangePhase(c, controls);
   if (phase == kPaused) return;
+  if (controls.walk && phase == kPlaying) ChangeView(c);
+  if (walking != 0) {
+    r(3) = retraces;
+    CALL(80012588);
+  }
 
   clock += step;
   sinceCatch += step;

@@ -21,6 +21,11 @@ inline u32 Option(CpuContext* c, SampleOption option) {
   return r(3);
 }
 
+// A player's game begins at once; only tests have time for checks that last.
+inline bool IsTestRun(CpuContext* c) {
+  return Option(c, kStageOption) != 0 || Option(c, kAutopilotOption) != 0;
+}
+
 inline void Print(CpuContext* c, u32 text, u32 first, u32 second) {
   r(3) = text;
   r(4) = first;

@@ -48,7 +48,7 @@ void DrawWorld(const Camera& camera, bool garden, u32 comets) {
     DrawPillars(camera);
     if (!camera.mirrored) DrawWater(camera);
   }
-  DrawOrb(camera);
+  if (Game::walking == 0 || camera.mirrored) DrawOrb(camera);
   if (garden) {
     DrawThorn(camera);
     DrawLights(camera);
@@ -66,6 +66,32 @@ void KeepMirrorImage() {
   Draw::Pixel(0x52, 0x10A43);  // RGB565, half as large, then clear
 }
 
+// Copies the picture's middle into memory, where the processor can read it some frames later.
+void CopyLight() {
+  Draw::Pixel(0x49, 208 << 10 | 288);
+  Draw::Pixel(0x4A, 63 << 10 | 63);
+  Draw::Pixel(0x4B, (kLightMeter & 0x1FFFFFFF) >> 5);
+  Draw::Pixel(0x4D, 64 / 8);
+  Draw::Pixel(0x52, 0x18013);  // brightness, one byte a point
+}
+
+u32 MeanLight() {
+  u32 sum = 0;
+  for (u32 i = 0; i < 64 * 64; i += 4) {
+    const u32 word = lw(kLightMeter + i);
+    sum += (word >> 24) + (word >> 16 & 255) + (word >> 8 & 255) + (word & 255);
+  }
+  return sum / (64 * 64);
+}
+
+// The eye gets used to the light: the darker the picture, the wider the lantern's light seems.
+void MeasureLight() {
+  constexpr u32 kFramesBetween = 16;  // a copy takes a few frames to arrive
+  if (lw(Result::kFrames) % kFramesBetween != 0) return;
+  if (lw(Result::kFrames) != 0) sw(Result::kLightAverage, MeanLight());
+  CopyLight();
+}
+
 }  // namespace
 
 // Draws the frame. r3 = 1: the whole garden, 0: the sky and the orb
@@ -81,6 +107,7 @@ G(80012240) {
   }
   DrawWorld(camera, garden, comets);
   if (garden) {
+    MeasureLight();
     r(3) = title != 0 ? title : 0xFFD98AFF;
     CALL(80012460);
   }

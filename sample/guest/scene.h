@@ -19,6 +19,8 @@ inline f32 Aspect() { return Game::wide != 0 ? 16.0f / 9 : 4.0f / 3; }
 
 // The mirror image of a frame, half as large.
 inline constexpr u32 kMirror = 0x80A00000;
+// How bright its middle is, 64 by 64 points.
+inline constexpr u32 kLightMeter = 0x80A40000;
 
 u32 Fade(u32 colour, f32 alpha);       // the colour with this alpha, 0..1
 u32 Shade(u32 colour, f32 strength);   // the colour darkened to this strength, as light needs it

@@ -51,6 +51,7 @@ G(80012360) {
   CALL(804DF620);
   CALL(80012350);
 
+  if (!IsTestRun(c)) return;
   constexpr u32 kRetraces = 30;
   const u32 buffers = lw(Result::kSoundBuffers);
   for (u32 i = 0; i < kRetraces; ++i) {

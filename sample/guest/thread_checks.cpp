@@ -214,7 +214,7 @@ G(80012180) {
   CheckReusedRecord(c);
   FailOnRequest(c);
   CheckAlarms(c);
-  CheckRetraces(c);
+  if (IsTestRun(c)) CheckRetraces(c);
   CheckFloatContext(c);
   CheckCaches(c);
 }

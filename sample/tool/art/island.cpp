@@ -25,43 +25,19 @@ f32 Height(f32 x, f32 z) {
 
 s16 Fixed(f32 value) { return static_cast<s16>(std::lround(value * kPositionUnit)); }
 
-}  // namespace
-
-void AddIsland(AssetPack& pack) {
-  BigEndianBytes positions, shore, normals, coordinates;
-  for (u32 row = 0; row < kSide; ++row) {
-    for (u32 column = 0; column < kSide; ++column) {
-      const f32 x = Along(column), z = Along(row);
-      positions.Put(Fixed(x));
-      positions.Put(Fixed(Height(x, z)));
-      positions.Put(Fixed(z));
-      shore.Put(Fixed(x));
-      shore.Put(Fixed(std::max(Height(x, z), 0.0f)));
-      shore.Put(Fixed(z));
-      const f32 slopeX = (Height(x + 0.4f, z) - Height(x - 0.4f, z)) / 0.8f;
-      const f32 slopeZ = (Height(x, z + 0.4f) - Height(x, z - 0.4f)) / 0.8f;
-      const f32 length = std::sqrt(slopeX * slopeX + 1 + slopeZ * slopeZ);
-      for (const f32 part : {-slopeX, 1.0f, -slopeZ}) normals.Put(static_cast<s8>(std::lround(part / length * 64)));
-      coordinates.Put(Fixed(x / 5));
-      coordinates.Put(Fixed(z / 5));
-    }
-  }
-  pack.Add("IslandPositions", positions.Bytes());
-  pack.Add("ShorePositions", shore.Bytes());  // nothing below the water
-  pack.Add("IslandNormals", normals.Bytes());
-  pack.Add("IslandCoordinates", coordinates.Bytes());
-
-  // Triangles that lie under water as a whole are never seen.
+// A display list of the field's triangles, chosen by how many of their corners are above the water.
+template <typename Chosen>
+std::vector<u8> TrianglesOf(Chosen chosen) {
   std::vector<u16> corners;
-  const auto addTriangle = [&](std::initializer_list<u32> points) {
+  const auto add = [&](std::initializer_list<u32> points) {
     const auto isDry = [](u32 point) { return Height(Along(point % kSide), Along(point / kSide)) > 0; };
-    if (std::ranges::any_of(points, isDry)) corners.insert(corners.end(), points.begin(), points.end());
+    if (chosen(static_cast<int>(std::ranges::count_if(points, isDry)))) corners.insert(corners.end(), points.begin(), points.end());
   };
   for (u32 row = 0; row + 1 < kSide; ++row) {
     for (u32 column = 0; column + 1 < kSide; ++column) {
       const u32 corner = row * kSide + column;
-      addTriangle({corner, corner + 1, corner + kSide});
-      addTriangle({corner + 1, corner + kSide + 1, corner + kSide});
+      add({corner, corner + 1, corner + kSide});
+      add({corner + 1, corner + kSide + 1, corner + kSide});
     }
   }
   BigEndianBytes list;
@@ -71,7 +47,34 @@ void AddIsland(AssetPack& pack) {
     for (int attribute = 0; attribute < 3; ++attribute) list.Put(corner);
   }
   list.AlignTo(32);  // with commands that do nothing
-  pack.Add("IslandList", list.Bytes());
+  return list.Bytes();
+}
+
+}  // namespace
+
+void AddIsland(AssetPack& pack) {
+  BigEndianBytes positions, normals, coordinates;
+  for (u32 row = 0; row < kSide; ++row) {
+    for (u32 column = 0; column < kSide; ++column) {
+      const f32 x = Along(column), z = Along(row);
+      positions.Put(Fixed(x));
+      positions.Put(Fixed(Height(x, z)));
+      positions.Put(Fixed(z));
+      const f32 slopeX = (Height(x + 0.4f, z) - Height(x - 0.4f, z)) / 0.8f;
+      const f32 slopeZ = (Height(x, z + 0.4f) - Height(x, z - 0.4f)) / 0.8f;
+      const f32 length = std::sqrt(slopeX * slopeX + 1 + slopeZ * slopeZ);
+      for (const f32 part : {-slopeX, 1.0f, -slopeZ}) normals.Put(static_cast<s8>(std::lround(part / length * 64)));
+      coordinates.Put(Fixed(x / 5));
+      coordinates.Put(Fixed(z / 5));
+    }
+  }
+  pack.Add("IslandPositions", positions.Bytes());
+  pack.Add("IslandNormals", normals.Bytes());
+  pack.Add("IslandCoordinates", coordinates.Bytes());
+
+  // What lies under water as a whole is never seen, and the mirror image must have nothing below it.
+  pack.Add("IslandList", TrianglesOf([](int dryCorners) { return dryCorners > 0; }));
+  pack.Add("MirrorList", TrianglesOf([](int dryCorners) { return dryCorners == 3; }));
 
   // Eight pillars in a ring, then the sixteen fireflies' homes: x and z.
   BigEndianBytes places;
