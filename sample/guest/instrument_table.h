@@ -1,4 +1,5 @@
-// How each voice of the music sounds: one record a voice, written by the art tool, read by the guest.
+// How each voice of the music sounds: one record a voice, written by the art tool, read by the
+// guest.
 #pragma once
 
 #include "platform/types.h"
@@ -31,8 +32,8 @@ inline constexpr u32 kBellFrames = 2560;
 
 inline constexpr u32 kSongSteps = 512;
 
-// The song's eight tracks lead to these voices; a track with several takes them in turn, so that its
-// notes ring on. The last two are for the game's own notes.
+// The song's eight tracks lead to these voices; a track with several takes them in turn, so that
+// its notes ring on. The last two are for the game's own notes.
 struct Track {
   u8 firstVoice, voices;
 };

@@ -23,7 +23,9 @@ constexpr u32 kAdpcm = 0x00;
 
 u32 VoiceBlock(u32 voice) { return Sound::kVoices + voice * kVoiceSize; }
 u32 NoteOf(u32 voice) { return kNotes + voice * Note::kSize; }
-u32 InstrumentOf(u32 voice) { return Assets::kEmbedded + Assets::kVoices + voice * Instrument::kSize; }
+u32 InstrumentOf(u32 voice) {
+  return Assets::kEmbedded + Assets::kVoices + voice * Instrument::kSize;
+}
 
 // The sound processor counts in samples of the format: pairs of bytes, or half bytes.
 u32 PcmAddress(u32 asset, u32 sample) {
@@ -68,8 +70,8 @@ void PrepareVoice(u32 voice) {
     }
   } else if (lhz(instrument + Instrument::kSound) == Instrument::kCycleSound) {
     // A single cycle never stops; only its volume does. New notes then begin without a click.
-    const u32 first =
-        PcmAddress(Assets::kCycles, lhz(instrument + Instrument::kCycle) * Instrument::kCycleLength);
+    const u32 first = PcmAddress(Assets::kCycles,
+                                 lhz(instrument + Instrument::kCycle) * Instrument::kCycleLength);
     SetPlace(block, first, first + Instrument::kCycleLength - 1);
     sth(block + Voice::kFormat, kPcm16);
     sth(block + Voice::kLoops, 1);
@@ -78,7 +80,9 @@ void PrepareVoice(u32 voice) {
   }
 }
 
-u32 CycleRatio(u32 note) { return lw(Assets::kEmbedded + Assets::kNoteRatios + (note - kLowestNote) * 4); }
+u32 CycleRatio(u32 note) {
+  return lw(Assets::kEmbedded + Assets::kNoteRatios + (note - kLowestNote) * 4);
+}
 
 // A recorded sound starts from its beginning, at full volume.
 void StartRecording(u32 block, u32 sound, u32 note, u32 peak) {
@@ -138,7 +142,8 @@ void ShapeCycle(u32 voice) {
 
   const u32 tremble = lw(note + Note::kTremble) + 14 + voice;
   sw(note + Note::kTremble, tremble);
-  const s32 sine = static_cast<s16>(lhz(Assets::kEmbedded + Assets::kSineTable + (tremble & 1023) * 2));
+  const s32 sine =
+      static_cast<s16>(lhz(Assets::kEmbedded + Assets::kSineTable + (tremble & 1023) * 2));
   const s64 ratio = lw(note + Note::kRatio);
   const s64 depth = lhz(instrument + Instrument::kVibrato);
   sw(block + Voice::kRatio, static_cast<u32>(ratio + (ratio * depth * sine >> 30)));

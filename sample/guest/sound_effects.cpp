@@ -1,5 +1,5 @@
-// The room around the music: a reverberation and an echo, computed by the game between two frames from
-// what the voices sent there.
+// The room around the music: a reverberation and an echo, computed by the game between two frames
+// from what the voices sent there.
 #include "guest_system.h"
 #include "sound_memory.h"
 
@@ -14,7 +14,8 @@ s32 ls(u32 address) { return static_cast<s32>(lw(address)); }
 void ss(u32 address, s32 value) { sw(address, static_cast<u32>(value)); }
 s32 Part(s32 value, s32 fraction16) { return static_cast<s32>(s64{value} * fraction16 >> 16); }
 
-// Four delays that feed each other. Their lengths have no common divisor, so the echoes never line up.
+// Four delays that feed each other. Their lengths have no common divisor, so the echoes never line
+// up.
 struct Delay {
   u32 samples;
   s32 feedback;  // as little as makes each fade by 60 dB in about two seconds
@@ -66,7 +67,8 @@ G(80012348) {
     const u32 right = left + kEchoSpacing;
     const s32 fromLeft = ls(left);
     const s32 fromRight = ls(right);
-    ss(left, ls(kEchoSend + kLeft + i) + ls(kEchoSend + kRight + i) + Part(fromRight, kEchoFeedback));
+    ss(left,
+       ls(kEchoSend + kLeft + i) + ls(kEchoSend + kRight + i) + Part(fromRight, kEchoFeedback));
     ss(right, Part(fromLeft, kEchoFeedback));
     ss(kEchoReturn + kLeft + i, fromLeft);
     ss(kEchoReturn + kRight + i, fromRight);

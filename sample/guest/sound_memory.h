@@ -28,7 +28,7 @@ inline constexpr u32 kEchoLines = 0x808D0000;
 
 // Words of the player.
 inline constexpr u32 kState = 0x80881C00;
-inline constexpr u32 kNextList = kState;            // 0 or 1
+inline constexpr u32 kNextList = kState;  // 0 or 1
 inline constexpr u32 kSongPlays = kState + 0x04;
 inline constexpr u32 kStep = kState + 0x08;
 inline constexpr u32 kFramesLeft = kState + 0x0C;   // of the step

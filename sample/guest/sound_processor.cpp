@@ -61,8 +61,11 @@ G(804DF620) {
   while (!MailWaits()) continue;
   Check(c, 0x501, TakeMail(), 0x80544348);
 
-  constexpr u32 kUpload[][2] = {{0x80F3A001, kProgram}, {0x80F3C002, 0}, {0x80F3A002, kProgramSize},
-                                {0x80F3B002, 0},        {0x80F3D001, 0x10}};
+  constexpr u32 kUpload[][2] = {{0x80F3A001, kProgram},
+                                {0x80F3C002, 0},
+                                {0x80F3A002, kProgramSize},
+                                {0x80F3B002, 0},
+                                {0x80F3D001, 0x10}};
   for (const auto& [parameter, value] : kUpload) {
     SendMail(c, parameter);
     SendMail(c, value);
@@ -101,6 +104,7 @@ G(804BEAB0) {
   CALL(80012320);
   CALL(80012328);
   const u32 list = Sound::kCommandLists + next * Sound::kCommandListSize;
-  SendMail(c, 0xBABE0000 | lhz(list + Sound::kCommandListSize - 2));  // its length stands at its end
+  SendMail(c,
+           0xBABE0000 | lhz(list + Sound::kCommandListSize - 2));  // its length stands at its end
   SendMail(c, list);
 }

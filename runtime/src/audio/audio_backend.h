@@ -70,6 +70,7 @@ class AudioBackend {
 
   bool OpenLocked(u32 rate, u32 channels);
   Format ChooseFormatLocked(u32 rate, u32 channels);
+  void QueueSilenceLocked();
   void CloseLocked();
   void ReportOpenLocked();
   bool QueueFramesLocked(u64 frames);  // of samples_
