@@ -6,20 +6,19 @@
 
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
 #include <thread>
 
 #include "guest_memory.h"
 #include "guest_system.h"
-#include "platform/precise_sleep.h"
 #include "remote.h"
 #include "sample_calls.h"
+#include "tests/input/player_eyes.h"
 #include "tests/support/player_input.h"
 #include "walk.h"
 
 namespace {
-
-constexpr s64 kMillisecond = 1'000'000;
 
 std::atomic<bool> g_walks{false};
 std::atomic<bool> g_ends{false};
@@ -34,18 +33,6 @@ struct Seen {
 // ---- The player
 
 f32 Real(u32 address) { return std::bit_cast<f32>(Memory::Read32(address)); }
-
-template <typename Condition>
-bool Wait(Condition condition) {
-  const s64 end = platform::SteadyNanos() + 3000 * kMillisecond;
-  while (!condition()) {
-    if (platform::SteadyNanos() > end) return false;
-    platform::SleepUntil(platform::SteadyNanos() + kMillisecond / 20);
-  }
-  return true;
-}
-
-void Say(const char* what, bool done) { std::fprintf(stderr, "[player] %s: %s\n", what, done ? "yes" : "no"); }
 
 bool Holds(u32 buttons) {
   return Wait([=] { return g_seen.held == buttons; });
@@ -101,16 +88,16 @@ void LookAround(PlayerInput& hands) {
   constexpr f32 kPixel = 0.2f * 3.14159265f / 180;
   g_walks = true;
   Wait([] { return g_seen.retrace != 0; });
-  platform::SleepUntil(platform::SteadyNanos() + 100 * kMillisecond);  // until the cursor is caught
+  Pause(100);  // until the cursor is caught
   for (int i = 0; i < 40; ++i) {  // far beyond the window's edge
     hands.MoveBy(50, 0);
-    platform::SleepUntil(platform::SteadyNanos() + 20 * kMillisecond);
+    Pause(20);
   }
   Say("the mouse turns the view", Looks(-2000 * kPixel, 0));
   hands.MoveBy(0, -50);
   Say("the mouse raises the view", Looks(-2000 * kPixel, 50 * kPixel));
   g_walks = false;
-  platform::SleepUntil(platform::SteadyNanos() + 400 * kMillisecond);
+  Pause(400);
 }
 
 void Play() {

@@ -17,24 +17,40 @@ std::string PlayerLines(const std::string& output) {
   return lines;
 }
 
-TEST(WindowInput, ReachesTheGameWithinTheRetrace) {
-  const fs::path built = STEERED_GAME;
+// Beside a link to the program, so that it has an installation of its own.
+ProgramRun Start(const fs::path& built) {
   const TemporaryFolder home;
-  fs::create_hard_link(built, home / "steered_game");
+  fs::create_hard_link(built, home / built.filename());
   for (const char* shared : {"game", "wii_bootstrap", "dsp_coef.bin"}) {
     fs::create_symlink(built.parent_path() / shared, home / shared);
   }
   WriteFile(home / "portable.txt", "");
+  return RunToEnd({.program = home / built.filename(), .seconds = 200});
+}
 
-  const ProgramRun run = RunToEnd({.program = home / "steered_game"});
-  const std::string lines = PlayerLines(run.output);
-  EXPECT_EQ(run.exitCode, 0) << run.output;
-  for (const char* done :
-       {"the pointer follows the mouse", "B follows the space bar", "A follows the left button", "the stick follows W",
-        "losing the focus releases all", "the mouse turns the view", "the mouse raises the view", "the pointer is back"}) {
+void ExpectSaid(const std::string& lines, std::initializer_list<const char*> all) {
+  for (const char* done : all) {
     EXPECT_NE(lines.find(std::string(done) + ": yes"), std::string::npos) << done << "\n" << lines;
   }
+}
+
+TEST(WindowInput, ReachesTheGameWithinTheRetrace) {
+  const ProgramRun run = Start(STEERED_GAME);
+  const std::string lines = PlayerLines(run.output);
+  EXPECT_EQ(run.exitCode, 0) << run.output;
+  ExpectSaid(lines, {"the pointer follows the mouse", "B follows the space bar", "A follows the left button",
+                     "the stick follows W", "losing the focus releases all", "the mouse turns the view",
+                     "the mouse raises the view", "the pointer is back"});
   EXPECT_NE(lines.find("inputs=120 missed=0 late=0 "), std::string::npos) << lines;
+  std::cout << lines;
+}
+
+TEST(WindowInput, PlaysARound) {
+  const ProgramRun run = Start(PLAYED_GAME);
+  const std::string lines = PlayerLines(run.output);
+  EXPECT_EQ(run.exitCode, 0) << run.output;
+  ExpectSaid(lines, {"a round begins", "fireflies are caught", "1 shows the view from within", "the mouse turns it",
+                     "1 leads back", "Escape pauses"});
   std::cout << lines;
 }
 
