@@ -234,9 +234,9 @@ void AudioBackend::FirstSounds::Note(const s16* samples, u64 frames, u64 bytes, 
   peak_ = std::max(peak_, peak);
   frames_ += frames;
   if (frames_ < rate) return;
-  Write(fmt::format("[audio-backend] Wii PCM second={} peak={} queued={} paused={} gain={:g}",
-                    ++seconds_, peak_, queued(),
-                    SDL_AudioDevicePaused(SDL_GetAudioStreamDevice(stream)) ? 1 : 0, gain));
+  // Whether the device is paused would be worth a word, but to ask means to wait for its thread.
+  Write(fmt::format("[audio-backend] Wii PCM second={} peak={} queued={} gain={:g}", ++seconds_,
+                    peak_, queued(), gain));
   frames_ = 0;
   peak_ = 0;
 }
