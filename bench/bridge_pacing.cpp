@@ -3,8 +3,11 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <numeric>
+#include <optional>
+#include <thread>
 #include <vector>
 
 #include "guest_memory.h"
@@ -36,27 +39,37 @@ u32 RetraceCount() {
   return g_vi.retraceCount;
 }
 
-// Intervals between presents, in milliseconds.
+// Intervals between presents, in milliseconds, seen by a thread that does nothing else.
 class PresentIntervals {
  public:
-  void Look() {
-    const u64 last = ochre_last_present_steady_nanos();
-    if (last == last_) return;
-    if (last_ != 0) milliseconds_.push_back(static_cast<f64>(last - last_) * 1e-6);
-    last_ = last;
-  }
+  PresentIntervals() : watcher_([this] { Watch(); }) {}
   void Report(benchmark::State& state) {
+    stop_ = true;
+    watcher_.join();
     std::ranges::sort(milliseconds_);
-    const auto at = [&](f64 part) { return milliseconds_[static_cast<size_t>(part * (milliseconds_.size() - 1))]; };
-    state.counters["mean_ms"] = std::reduce(milliseconds_.begin(), milliseconds_.end()) / milliseconds_.size();
+    const f64 count = static_cast<f64>(milliseconds_.size());
+    const auto at = [&](f64 part) { return milliseconds_[static_cast<size_t>(part * (count - 1))]; };
+    state.counters["presents"] = count;
+    state.counters["mean_ms"] = std::reduce(milliseconds_.begin(), milliseconds_.end()) / count;
     state.counters["p95_ms"] = at(0.95);
     state.counters["p99_ms"] = at(0.99);
-    state.counters["max_ms"] = milliseconds_.back();
+    state.counters["max_ms"] = at(1);
   }
 
  private:
-  u64 last_ = 0;
+  void Watch() {
+    u64 last = 0;
+    while (!stop_) {
+      platform::SleepUntil(platform::SteadyNanos() + 200'000);
+      const u64 now = ochre_last_present_steady_nanos();
+      if (now != last && last != 0) milliseconds_.push_back(static_cast<f64>(now - last) * 1e-6);
+      last = now;
+    }
+  }
+
   std::vector<f64> milliseconds_;
+  std::atomic<bool> stop_{false};
+  std::thread watcher_;
 };
 
 void FramePacing(benchmark::State& state) {
@@ -67,25 +80,18 @@ void FramePacing(benchmark::State& state) {
   const u32 frames = 60 * (seconds ? static_cast<u32>(std::atoi(seconds)) : 10);
   for (auto _ : state) {
     VI_HLE_WaitForNextRetracePoll();  // starts the clock
-    PresentIntervals intervals;
+    std::optional<PresentIntervals> intervals;
     constexpr u32 kWarmUp = 30;
-    u64 firstPresents = 0;
     for (u32 frame = 0; frame < kWarmUp + frames; ++frame) {
-      if (frame == kWarmUp) {
-        intervals = {};
-        firstPresents = ochre_get_present_count();
-      }
+      if (frame == kWarmUp) intervals.emplace();
       DrawFrame(frame);
       for (const u32 before = RetraceCount(); RetraceCount() == before;) {
         VI_HLE_WaitForNextRetracePoll();
         VI_HLE_PollRetrace(nullptr);
-        intervals.Look();
       }
     }
-    const u64 until = platform::SteadyNanos() + 100'000'000;
-    while (static_cast<u64>(platform::SteadyNanos()) < until) intervals.Look();
-    state.counters["lost"] = static_cast<f64>(frames) - static_cast<f64>(ochre_get_present_count() - firstPresents);
-    intervals.Report(state);
+    state.counters["frames"] = frames;
+    intervals->Report(state);
   }
 }
 BENCHMARK(FramePacing)->Iterations(1)->Unit(benchmark::kSecond);

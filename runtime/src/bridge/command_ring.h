@@ -26,21 +26,32 @@ class CommandRing {
  public:
   static constexpr u64 kCapacity = 0x8000;
 
-  // 0: full. Otherwise the number of entries that now wait.
-  u64 TryPush(const Entry& entry) {
+  // False: full.
+  bool TryPush(const Entry& entry) {
     while (pushing_.exchange(true, std::memory_order_acquire)) __builtin_ia32_pause();
     const u64 write = write_.load(std::memory_order_relaxed);
-    const u64 depth = write - read_.load(std::memory_order_acquire);
-    if (depth < kCapacity) {
+    // The counters of the other side are looked at only when the last look no longer helps: each look
+    // costs both threads a trip between processors.
+    if (write - knownRead_ == kCapacity) knownRead_ = read_.load(std::memory_order_acquire);
+    const bool fits = write - knownRead_ < kCapacity;
+    if (fits) {
       slots_[write % kCapacity] = entry;
       // Ordered before the question whether the consumer sleeps.
       write_.store(write + 1, std::memory_order_seq_cst);
     }
     pushing_.store(false, std::memory_order_release);
-    return depth < kCapacity ? depth + 1 : 0;
+    return fits;
   }
 
-  // The ring is not empty.
+  // ---- Holder of the decoding lock
+  // How many entries can be taken; more may have come since.
+  u64 Waiting() {
+    const u64 read = read_.load(std::memory_order_relaxed);
+    // Below: the last entries were taken without asking.
+    if (knownWrite_ <= read) knownWrite_ = write_.load(std::memory_order_acquire);
+    return knownWrite_ - read;
+  }
+  // Something waits.
   Entry Take() {
     const u64 read = read_.load(std::memory_order_relaxed);
     const Entry entry = slots_[read % kCapacity];
@@ -48,16 +59,19 @@ class CommandRing {
     return entry;
   }
 
+  // ---- Any thread
   bool Empty() const {
     return read_.load(std::memory_order_acquire) == write_.load(std::memory_order_seq_cst);
   }
 
  private:
   const std::unique_ptr<Entry[]> slots_ = std::make_unique<Entry[]>(kCapacity);
-  std::atomic<bool> pushing_{false};
-  // Counters that never wrap back; apart, since two threads write them.
-  alignas(64) std::atomic<u64> write_{0};
+  // Counters that never wrap back. Each side's own lie together, apart from the other's.
+  alignas(64) std::atomic<bool> pushing_{false};
+  std::atomic<u64> write_{0};
+  u64 knownRead_ = 0;  // while pushing_
   alignas(64) std::atomic<u64> read_{0};
+  u64 knownWrite_ = 0;  // under the decoding lock
 };
 
 }  // namespace GxGpuThread

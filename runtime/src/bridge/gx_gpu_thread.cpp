@@ -69,6 +69,13 @@ void RethrowFailure(Consumer& consumer) {
   if (consumer.failed.load(std::memory_order_acquire)) std::rethrow_exception(consumer.failure);
 }
 
+// The caller holds the state mutex.
+bool AnythingWaits(Consumer& consumer) {
+  const u64 depth = consumer.ring.Waiting();
+  consumer.statistics.NoteDepth(depth);
+  return depth != 0;
+}
+
 // The caller holds the state mutex, and something waits.
 void DecodeOne(Consumer& consumer) {
   const Entry entry = consumer.ring.Take();
@@ -123,7 +130,7 @@ void DecodeWaiting(Consumer& consumer) {
   } const guard{consumer.decoding};
   consumer.statistics.idleSince = 0;
   try {
-    while (!consumer.ring.Empty() && (consumer.waitingHosts == 0 || GX_HLE_KelvaneInsideDraw())) {
+    while (AnythingWaits(consumer) && (consumer.waitingHosts == 0 || GX_HLE_KelvaneInsideDraw())) {
       DecodeOne(consumer);
     }
     if (consumer.ring.Empty() && !GX_HLE_KelvaneInsideDraw()) ochre_stream_flush();
@@ -165,8 +172,7 @@ void Push(const Entry& entry) {
   while (true) {
     if (consumer.stop) return;  // nobody will decode it
     RethrowFailure(consumer);
-    if (const u64 depth = consumer.ring.TryPush(entry)) {
-      consumer.statistics.NoteDepth(depth);
+    if (consumer.ring.TryPush(entry)) {
       if (consumer.sleeping.load(std::memory_order_seq_cst)) {
         const std::lock_guard lock(consumer.wakeMutex);
         consumer.wake.notify_one();
@@ -295,7 +301,7 @@ Lock::Lock() {
   try {
     RethrowFailure(consumer);
     if (t_lockDepth == 1) {
-      while (GX_HLE_KelvaneInsideDraw() && !consumer.ring.Empty()) DecodeInline(consumer);
+      while (GX_HLE_KelvaneInsideDraw() && AnythingWaits(consumer)) DecodeInline(consumer);
       ochre_stream_sync();
     }
   } catch (...) {
@@ -313,7 +319,7 @@ Sync::Sync() {
   if (!Enabled() || t_onGpuThread) return;
   Consumer& consumer = TheConsumer();
   ++consumer.statistics.syncs;
-  while (!consumer.ring.Empty()) DecodeInline(consumer);
+  while (AnythingWaits(consumer)) DecodeInline(consumer);
 }
 
 Sync::~Sync() = default;
