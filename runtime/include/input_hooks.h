@@ -1,8 +1,8 @@
 // The input hooks that translated code calls.
 //
-// The game's own functions that read its remote ask a hook first. When the hook returns true, it has
-// done the function's work, results included, and the function returns at once. With keyboard-and-
-// mouse play off, the hooks step aside and the game's own remote library runs.
+// The game's own functions that read its remote ask a hook first. When the hook returns true, it
+// has done the function's work, results included, and the function returns at once. With keyboard-
+// and-mouse play off, the hooks step aside and the game's own remote library runs.
 //
 // The functions that turn the player's view call theirs when they end, with the argument registers
 // that they were called with. Those calls come from destructors, also while an exception passes, so

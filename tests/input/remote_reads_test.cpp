@@ -13,6 +13,7 @@
 #include "input/wpad_packet.h"
 #include "input_hooks.h"
 #include "tests/input/input_room.h"
+#include "tests/support/temporary_folder.h"
 
 namespace {
 
@@ -77,6 +78,38 @@ TEST(RemoteReadsDeathTest, StepAsideWhenKeyboardAndMouseAreOff) {
     std::_Exit(aside && info && battery ? 5 : 1);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(5), "");
+}
+
+// For finding out what a player did: one record for each sample that differs.
+TEST(RemoteReadsDeathTest, SamplesAreCapturedOnRequest) {
+  const TemporaryFolder folder;
+  const auto play = [&](const char* file) {
+    setenv("OXBARROW_KELVANE_INPUT_CAPTURE_PATH", (folder / file).c_str(), 1);
+    setenv("OXBARROW_KELVANE_SKIP_INTRO", "1", 1);
+    Memory::Write32(kRetraceWord, 7);  // of every 16 retraces, 8 press A for the player
+    SendFocus(true);
+    for (const bool down : {true, true, false}) {
+      SendKey(SDL_SCANCODE_1, down);
+      NextRetrace();
+      try {
+        Call(KelvaneInputTryReadKpad, 0, kRecord, 1);
+      } catch (const std::runtime_error& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        std::_Exit(3);
+      }
+      if (Memory::Read32(kRecord) != (down ? 0x200u : 0u)) std::_Exit(1);
+    }
+    Memory::Write32(kRetraceWord, 15);
+    NextRetrace();
+    Call(KelvaneInputTryReadKpad, 0, kRecord, 1);
+    std::_Exit(Memory::Read32(kRecord) == 0x800 ? 5 : 1);
+  };
+  EXPECT_EXIT(play("capture"), testing::ExitedWithCode(5), "");
+  const std::string capture = ReadFile(folder / "capture");
+  ASSERT_EQ(capture.size(), 280u);
+  EXPECT_EQ(capture.substr(0, 12), std::string("\0\0\0\x08\x80\x50\0\0\0\0\x02\0", 12));
+  EXPECT_EQ(capture.substr(140, 12), std::string("\0\0\0\x0A\x80\x50\0\0\0\0\0\0", 12));
+  EXPECT_EXIT(play("no folder/capture"), testing::ExitedWithCode(3), "Cannot capture Kelvane input diagnostic");
 }
 
 TEST(RemoteReadsDeathTest, EntriesComeFromTheGameBeforeTheFirstSample) {

@@ -8,6 +8,8 @@
 #include <atomic>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
+#include <string_view>
 #include <thread>
 
 #include "guest_memory.h"
@@ -129,6 +131,23 @@ void FillSystemWords(CpuContext* c) {
   sw(kMainThread + Thread::kPriority, 16);
 }
 
+// A callback that doesn't exist, for the remote's arrival or for its state.
+void FailOnRequest(CpuContext* c) {
+  const char* callback = std::getenv("OXBARROW_TEST_CALLBACK");
+  if (!callback) return;
+  if (std::string_view(callback) == "arrival") {
+    sw(Remote::kConnectCallback, 0x80012FF0);
+    for (;;) {
+      r(3) = kRetraceQueue;
+      CALL(80012130);
+    }
+  }
+  r(3) = 0;
+  r(4) = 0;
+  r(5) = 0x80012FF0;
+  CALL(804F6A2C);
+}
+
 void NoteSample() {
   if (g_seen.held == Remote::held) return;
   g_seen.time = platform::SteadyNanos();
@@ -142,6 +161,7 @@ G(80006320) {
   const Frame frame(c, 0x20);
   FillSystemWords(c);
   CALL(8001251C);
+  FailOnRequest(c);
   std::thread player(Play);
   bool walks = false;
   while (!g_ends) {

@@ -18,14 +18,14 @@ std::string PlayerLines(const std::string& output) {
 }
 
 // Beside a link to the program, so that it has an installation of its own.
-ProgramRun Start(const fs::path& built) {
+ProgramRun Start(const fs::path& built, std::vector<std::string> environment = {}) {
   const TemporaryFolder home;
   fs::create_hard_link(built, home / built.filename());
   for (const char* shared : {"game", "wii_bootstrap", "dsp_coef.bin"}) {
     fs::create_symlink(built.parent_path() / shared, home / shared);
   }
   WriteFile(home / "portable.txt", "");
-  return RunToEnd({.program = home / built.filename(), .seconds = 200});
+  return RunToEnd({.program = home / built.filename(), .environment = std::move(environment), .seconds = 200});
 }
 
 void ExpectSaid(const std::string& lines, std::initializer_list<const char*> all) {
@@ -43,6 +43,16 @@ TEST(WindowInput, ReachesTheGameWithinTheRetrace) {
                      "the mouse raises the view", "the pointer is back"});
   EXPECT_NE(lines.find("inputs=120 missed=0 late=0 "), std::string::npos) << lines;
   std::cout << lines;
+}
+
+TEST(WindowInput, MissingCallbacksEndInAReport) {
+  for (const auto& [callback, text] :
+       {std::pair{"arrival", "Runtime error: Kelvane input callback is not translated"},
+        {"state", "Runtime error: Kelvane WPADGetInfoAsync callback is not translated"}}) {
+    const ProgramRun run = Start(STEERED_GAME, {std::string("OXBARROW_TEST_CALLBACK=") + callback});
+    EXPECT_EQ(run.exitCode, 1) << callback;
+    EXPECT_NE(run.output.find(text), std::string::npos) << run.output;
+  }
 }
 
 TEST(WindowInput, PlaysARound) {

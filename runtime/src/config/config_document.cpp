@@ -270,7 +270,11 @@ void ReadController(Config& config, const toml::value& controller) {
 void ReadKeyBindings(Config& config, const toml::value& actions) {
   if (!actions.is_table()) return;
   for (const auto& [action, value] : actions.as_table()) {
-    if (!value.is_array()) continue;
+    if (!value.is_array()) {
+      std::cerr << "[runtime-config] [kelvane_keys] " << action << ": not a list like [\"Space\"]; "
+                << "using the default\n";
+      continue;
+    }
     std::vector<std::string>& bindings = config.kelvane_keys[action];
     for (const toml::value& binding : value.as_array()) {
       if (binding.is_string()) bindings.push_back(binding.as_string());

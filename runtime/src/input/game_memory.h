@@ -28,11 +28,14 @@ std::optional<T> TryRead(u32 address) {
   if constexpr (sizeof(T) == 4) return std::bit_cast<T>(Memory::Read32(address));
 }
 
-// The word at the end of a chain of pointers: each offset is added to the address read before it. Low
-// memory is mapped too, so a null pointer has to be recognised.
+// The word at the end of a chain of pointers: each offset is added to the address read before it.
+// Low memory is mapped too, so a null pointer has to be recognised.
 template <typename... Offsets>
 std::optional<u32> TryFollow(u32 address, Offsets... offsets) {
   std::optional<u32> value = TryRead<u32>(address);
-  ((value = value.value_or(0) != 0 ? TryRead<u32>(*value + static_cast<u32>(offsets)) : std::nullopt), ...);
+  const auto step = [&value](u32 offset) {
+    value = value.value_or(0) != 0 ? TryRead<u32>(*value + offset) : std::nullopt;
+  };
+  (step(static_cast<u32>(offsets)), ...);
   return value;
 }

@@ -21,8 +21,8 @@ class HostCursor {
   // Nothing: the cursor is elsewhere.
   virtual std::optional<Place> PlaceIn(u32 window) = 0;
 
-  // Hides the cursor and keeps it in the window; mouse events then tell movements without end. False
-  // when the system refuses.
+  // Hides the cursor and keeps it in the window; mouse events then tell movements without end.
+  // False when the system refuses.
   virtual bool Catch(u32 window) = 0;
   // Shows it again, where it was caught.
   virtual void Release() = 0;

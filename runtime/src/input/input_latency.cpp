@@ -44,7 +44,7 @@ Summary Take(Leg& leg) {
 
 Leg g_inputToCopy, g_copyToHandoff, g_handoffToPresent, g_inputToPresent;
 
-// The latest reads. A reader on another thread may miss the newest one, which the measurement bears.
+// The latest reads. Another thread may miss the newest one, which the measurement bears.
 std::array<std::atomic<s64>, 16> g_inputs;
 std::atomic<u32> g_inputIndex{0};
 

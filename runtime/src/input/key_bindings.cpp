@@ -60,7 +60,8 @@ void ReportUnknownActions(const RuntimeUserConfig& config) {
   for (const auto& [id, names] : config.kelvane_keys) {
     bool known = false;
     for (u32 i = 0; i < kActionCount; ++i) known = known || id == Action(i).id;
-    if (!known) std::cerr << "[runtime-config] [kelvane_keys] " << id << ": there is no such action\n";
+    if (known) continue;
+    std::cerr << "[runtime-config] [kelvane_keys] " << id << ": there is no such action\n";
   }
 }
 

@@ -1,9 +1,9 @@
 // Which keys and mouse buttons work the virtual remote.
 //
-// 33 actions have two bindings each. They are read from [kelvane_keys] of Config.toml by the first
-// caller, and every change is written back at once.
+// 33 actions have two bindings each. The first caller reads them from [kelvane_keys] of
+// Config.toml, and every change is written back at once.
 //
-// A binding code is 0 (nothing), an SDL scancode of 1 to 511, or kMouseButton + SDL's button number.
+// A binding code is 0 (nothing), an SDL scancode of 1 to 511, or kMouseButton + SDL's number.
 //
 // Threads: the main thread.
 #pragma once

@@ -124,7 +124,9 @@ void KelvaneKeyboardMouseHandleEvent(const SDL_Event& event) {
     case SDL_EVENT_KEY_DOWN:
     case SDL_EVENT_KEY_UP:
       CaptureKelvaneBinding(event);
-      if (event.key.scancode < std::size(kelvaneKeys)) kelvaneKeys[event.key.scancode] = event.key.down;
+      if (event.key.scancode < std::size(kelvaneKeys)) {
+        kelvaneKeys[event.key.scancode] = event.key.down;
+      }
       PublishKelvaneKeys();
       break;
     case SDL_EVENT_MOUSE_BUTTON_DOWN:

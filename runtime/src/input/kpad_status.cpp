@@ -44,7 +44,9 @@ class FloatWriter {
     Memory::WriteFloat32(next_, value);
     next_ += 4;
   }
-  void Write(const f32 (&values)[2]) { std::for_each(values, values + 2, [&](f32 v) { Write(v); }); }
+  void Write(const f32 (&values)[2]) {
+    for (const f32 value : values) Write(value);
+  }
 
  private:
   u32 next_;

@@ -1,5 +1,5 @@
-// What the two halves of mouse look share: the window's side and the game's side. Main thread, except
-// for the atomics.
+// What the two halves of mouse look share: the window's side and the game's side. Main thread,
+// except for the atomics.
 #pragma once
 
 #include <atomic>
@@ -22,7 +22,7 @@ struct LookState {
 };
 extern LookState g_look;
 
-// Whether the player could steer the view now: the mode of play, the switch, the focus, the overlay.
+// Whether the player could steer the view now: mode of play, switch, focus, overlay.
 bool HostAllowsLook();
 
 // The sampled movement in one direction, smoothed. Each movement is given once.

@@ -91,7 +91,9 @@ void WriteRecord(u32 address, const KpadSample& sample, const Reading& reading,
   Memory::GetPointer(address, KpadStatus::kSize);
   for (u32 i = 0; i < KpadStatus::kSize; i += 4) Memory::Write32(address + i, 0);
   WriteStatus(0, address, &sample);
-  const auto put = [address](u32 offset, f32 value) { Memory::WriteFloat32(address + offset, value); };
+  const auto put = [address](u32 offset, f32 value) {
+    Memory::WriteFloat32(address + offset, value);
+  };
   const f32 cosine = std::cos(reading.angles[0]), sine = std::sin(reading.angles[0]);
   put(KpadStatus::kHorizon, cosine);
   put(KpadStatus::kHorizon + 4, sine);
@@ -144,7 +146,8 @@ void ProduceSample(u32 address, u32 retrace) {
   WriteRecord(address, sample, reading, pointer);
   kelvanePublishedSample = sample;
   PublishForDisplays(sample, reading, pointer);
-  TraceProducedSample({retrace, address, pointer.valid, {pointer.at[0], pointer.at[1]}, reading, sample});
+  TraceProducedSample(
+      {retrace, address, pointer.valid, {pointer.at[0], pointer.at[1]}, reading, sample});
 }
 
 }  // namespace
