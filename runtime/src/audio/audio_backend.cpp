@@ -32,6 +32,14 @@ std::string SdlFailure(std::string_view function) {
   return fmt::format("{} failed: {}", function, SDL_GetError());
 }
 
+std::vector<u32> DeviceIds() {
+  int count = 0;
+  SDL_AudioDeviceID* const ids = SDL_GetAudioPlaybackDevices(&count);
+  std::vector<u32> devices(ids, ids + count);
+  SDL_free(ids);
+  return devices;
+}
+
 bool WantsSdlResampler() {
   const char* value = std::getenv("OXBARROW_AUDIO_SDL_RESAMPLER");
   return value && std::string_view(value) == "1";
@@ -58,11 +66,15 @@ bool AudioBackend::Init(u32 rate, u32 channels) {
   CloseLocked();
   const s64 now = platform::SteadyNanos();
   if (now < nextAttempt_) return false;
+  nextAttempt_ = now + kSecond;
+  if (subsystem_ && DeviceIds() == uselessDevices_) return false;
   if (!OpenLocked(rate, channels)) {
     CloseLocked();
-    nextAttempt_ = platform::SteadyNanos() + kSecond;
+    uselessDevices_ = subsystem_ ? DeviceIds() : std::vector<u32>{};
     return false;
   }
+  nextAttempt_ = 0;
+  uselessDevices_.clear();
   openFailure_.Clear();
   guestRate_ = rate;
   guestChannels_ = channels;

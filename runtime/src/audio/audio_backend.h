@@ -1,8 +1,8 @@
 // The program's one sound output: a stream on the default playback device.
 //
 // It is fed in real time and never waits. At most 120 ms are queued; blocks beyond that are dropped
-// whole. Without a device nothing is heard: opening is tried again about once a second, and each
-// reason is told once.
+// whole. Without a device nothing is heard: about once a second it looks whether there are others
+// now, and each reason is told once.
 //
 // Threads: any; a mutex orders the calls. SDL's audio thread only counts the moments when it ran
 // dry.
@@ -85,6 +85,9 @@ class AudioBackend {
   Format format_;
   u32 guestRate_ = 0, guestChannels_ = 0;  // 0 while closed
   s64 nextAttempt_ = 0;                    // when to try again after a failure
+  // The devices of that moment. To try the same ones again would make their libraries complain
+  // again.
+  std::vector<u32> uselessDevices_;
   f32 gain_ = 1;
   bool muted_ = false;
   bool ownResampler_ = false;
