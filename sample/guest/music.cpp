@@ -151,7 +151,8 @@ void ShapeCycle(u32 voice) {
 
 }  // namespace
 
-// Starts note r4 on voice r3, as loud as r5 (0 to 127). Only between two frames.
+// Starts note r4 on voice r3, as loud as r5 (0 to 127). Only between two frames: while the sound
+// processor works on a voice, it would undo the change.
 G(80012310) {
   const u32 voice = r(3);
   const u32 peak = r(5) * 256;
@@ -162,16 +163,14 @@ G(80012310) {
   sw(NoteOf(voice) + Note::kStage, Note::kRises);
 }
 
-// Plays note r4 on track r3, as loud as r5. The game's own notes go to the track after the song's.
+// Plays note r4 on track r3, as loud as r5, from the next frame on. At any time. The game's own
+// notes go to the track after the song's.
 G(80012318) {
-  const Frame frame(c, 0x10);
-  const InterruptsOff off(c);
   const Instrument::Track track = Instrument::kTrackVoices[r(3)];
   const u32 turn = kTurns + r(3) * 4;
   const u32 voice = lw(turn) % track.voices;
   sw(turn, voice + 1);
-  r(3) = track.firstVoice + voice;
-  CALL(80012310);
+  sw(NoteOf(track.firstVoice + voice) + Note::kRequest, 0x10000 | r(4) << 8 | r(5));
 }
 
 // One frame passes for the song; the next step begins when its time has come.
@@ -201,9 +200,18 @@ G(80012320) {
   }
 }
 
-// Moves volume and pitch of the endless sounds on by a frame.
+// Starts the notes that were asked for, and moves volume and pitch of the endless sounds on.
 G(80012328) {
+  const Frame frame(c, 0x20);
   for (u32 voice = 0; voice < Instrument::kVoices; ++voice) {
+    const u32 request = lw(NoteOf(voice) + Note::kRequest);
+    if (request != 0) {
+      sw(NoteOf(voice) + Note::kRequest, 0);
+      r(3) = voice;
+      r(4) = request >> 8 & 0xFF;
+      r(5) = request & 0xFF;
+      CALL(80012310);
+    }
     if (lhz(InstrumentOf(voice) + Instrument::kSound) == Instrument::kCycleSound) ShapeCycle(voice);
   }
 }

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr u32 kCommandWords = 25;
+constexpr u32 kMainVolume = 0x6800;  // leaves room for the game's own notes
 
 // What the sound processor does for each frame.
 void WriteCommandList(u32 number) {
@@ -33,7 +34,7 @@ void WriteCommandList(u32 number) {
   address(Sound::kEchoSend);
   address(Sound::kEchoReturn);
   word(0x000B);
-  word(0x8000);
+  word(kMainVolume);
   address(Sound::kSurround);
   address(Sound::kOutputs + number * Sound::kOutputSpacing);
   word(0x000E);

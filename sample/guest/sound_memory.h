@@ -44,7 +44,8 @@ enum Offset : u32 {
   kPeak = 0x04,
   kRatio = 0x08,
   kTremble = 0x0C,  // position in the sine table
-  kSize = 0x10,
+  kRequest = 0x10,  // 0, or a note to start: 1, pitch and volume, a byte each
+  kSize = 0x14,
 };
 enum Stage : u32 { kFades, kRises, kHolds };
 }  // namespace Note
