@@ -82,8 +82,7 @@ bool AudioBackend::Init(u32 rate, u32 channels) {
   return true;
 }
 
-// Floats at the device's own rate, which need no further conversion of it; else the guest's
-// samples.
+// Floats at the device's own rate, which it plays as they are; else the guest's samples.
 AudioBackend::Format AudioBackend::ChooseFormatLocked(u32 rate, u32 channels) {
   SDL_AudioSpec device;
   ownResampler_ = channels == 2 && !WantsSdlResampler() &&
@@ -193,8 +192,7 @@ bool AudioBackend::QueueFramesLocked(u64 frames) {
   return true;
 }
 
-// A full queue would only make everything later: the whole block goes, and the sound stays in one
-// piece.
+// A fuller queue would only make everything later: the whole block goes.
 bool AudioBackend::HasRoomLocked(u64 bytes) {
   const int queued = SDL_GetAudioStreamQueued(stream_);
   const u64 limit =

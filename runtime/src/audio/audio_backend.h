@@ -4,8 +4,7 @@
 // whole. Without a device nothing is heard: about once a second it looks whether there are others
 // now, and each reason is told once.
 //
-// Threads: any; a mutex orders the calls. SDL's audio thread only counts the moments when it ran
-// dry.
+// Threads: any; a mutex orders the calls. SDL's audio thread only counts when it ran dry.
 #pragma once
 
 #include <mutex>
