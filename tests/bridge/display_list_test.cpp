@@ -174,14 +174,17 @@ TEST_F(DisplayLists, AndStoredCommandsDrawTheSameFromArrays) {
 TEST(VertexCache, ForgetsTheLeastRecentlyUsed) {
   Cache cache;
   cache.budgetBytes = 800;
-  const auto key = [](u32 format) { return KelvaneDlVertexCache::Key{nullptr, 0, 0, format, 0}; };
-  for (u32 i = 0; i < 8; ++i) cache.Store(key(i), 7, 0, {}, std::vector<u8>(100));
-  EXPECT_NE(cache.Find(key(0), 7), nullptr);
-  cache.Store(key(8), 7, 0, {}, std::vector<u8>(100));
-  EXPECT_EQ(cache.Find(key(1), 7), nullptr);
-  EXPECT_NE(cache.Find(key(0), 7), nullptr);
-  cache.Store(key(9), 7, 0, {}, std::vector<u8>(101));
-  EXPECT_EQ(cache.Find(key(9), 7), nullptr) << "more than an eighth of the budget";
+  const KelvaneDlVertices::Layout layout{.directBytes = 1};
+  const auto use = [&](u32 format) {
+    const u64 hits = cache.hits;
+    EXPECT_EQ(cache.Expanded({nullptr, 0, 100, format, 0}, layout).size(), 100u);
+    return cache.hits != hits;
+  };
+  for (u32 format = 0; format < 8; ++format) EXPECT_FALSE(use(format));
+  EXPECT_TRUE(use(0));
+  EXPECT_FALSE(use(8));
+  EXPECT_TRUE(use(0));
+  EXPECT_FALSE(use(1));
   EXPECT_EQ(cache.usedBytes, 800u);
   EXPECT_EQ(cache.Entries(), 8u);
 }

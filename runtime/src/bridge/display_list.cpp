@@ -68,13 +68,19 @@ class ListWalk {
   explicit ListWalk(u32 level) : level_(level) {}
 
   void Run(const u8* list, u32 size) {
+    Walk(list, size);
+    LeaveDraws();
+  }
+
+ private:
+  void Walk(const u8* list, u32 size) {
     while (size != 0) {
       const u64 bytes = CommandBytes(list, size);
       if (bytes == 0 || bytes > size) return;  // cut off
       if (IsDraw(list[0])) {
         Draw(list, bytes);
       } else {
-        preparedFormat_ = kNoFormat;
+        LeaveDraws();
         Execute(list, bytes);
       }
       list += bytes;
@@ -82,7 +88,13 @@ class ListWalk {
     }
   }
 
- private:
+  // Other commands may change what the draws before them were prepared with.
+  void LeaveDraws() {
+    if (preparedFormat_ == kNoFormat) return;
+    GxStream::FinishDraws();
+    preparedFormat_ = kNoFormat;
+  }
+
   void Execute(const u8* command, u64 bytes) {
     if (command[0] == kOpLoadBp) {
       GX_HLE_ApplyRawBp(command[1], LoadBigEndian<u32>(command + 1) & 0xFFFFFF);
@@ -111,8 +123,8 @@ class ListWalk {
     const GXVtxFmt format{command[0] & 7u};
     const u16 count = LoadBigEndian<u16>(command + 1);
     if (bytes == kDrawHeader) return;  // no vertices
-    // Only another command could have changed what the draw before was prepared with.
     if (preparedFormat_ != format) {
+      LeaveDraws();
       GxStream::PrepareDraw(format);
       GX_HLE_KelvaneBindDrawPalettes(format);
       preparedFormat_ = format;

@@ -1,7 +1,5 @@
 #include "bridge/display_list_vertices.h"
 
-#include <xxhash.h>
-
 #include <cstdio>
 #include <cstdlib>
 
@@ -23,17 +21,8 @@ bool CacheEnabled() {
 void ReportNowAndThen(const Cache& cache) {
   if (cache.lookups % 16384 != 0) return;
   std::fprintf(stderr,
-               "[gx] [kelvane-dl-vertex-cache] lookups=%llu hits=%llu stale=%llu entries=%zu bytes=%llu\n",
-               static_cast<unsigned long long>(cache.lookups), static_cast<unsigned long long>(cache.hits),
-               static_cast<unsigned long long>(cache.stale), cache.Entries(),
-               static_cast<unsigned long long>(cache.usedBytes));
-}
-
-const std::vector<u8>& ExpandedVertices(const Layout& layout, const u8* vertices, u32 count,
-                                        std::vector<Span>& spans) {
-  static auto& expanded = *new std::vector<u8>;
-  ExpandVertices(layout, vertices, count, spans, expanded);
-  return expanded;
+               "[gx] [kelvane-dl-vertex-cache] lookups=%lu hits=%lu stale=%lu entries=%lu bytes=%lu\n",
+               cache.lookups, cache.hits, cache.stale, cache.Entries(), cache.usedBytes);
 }
 
 }  // namespace
@@ -43,23 +32,14 @@ std::span<const u8> DirectVertices(GXVtxFmt format, const u8* vertices, u32 coun
   const u32 bytes = count * layout.bytes;
   if (!layout.hasIndices) return {vertices, bytes};
 
-  static auto& spans = *new std::vector<Span>;
-  if (count < kLeastCachedVertices || !CacheEnabled()) {
-    ReadSpans(layout, vertices, count, spans);
-    return ExpandedVertices(layout, vertices, count, spans);
+  if (count >= kLeastCachedVertices && CacheEnabled()) {
+    Cache& cache = Cache::Instance();
+    const auto& expanded = cache.Expanded(
+        {vertices, bytes, count, format, KelvaneDlVertexCache::HashLayout(layout)}, layout);
+    ReportNowAndThen(cache);
+    return expanded;
   }
-  Cache& cache = Cache::Instance();
-  const KelvaneDlVertexCache::Key key{vertices, bytes, count, format,
-                                      KelvaneDlVertexCache::HashLayout(layout)};
-  const u64 digest = XXH3_64bits(vertices, bytes);
-  const std::vector<u8>* known = cache.Find(key, digest);
-  ReportNowAndThen(cache);
-  if (known != nullptr) return *known;
-  ReadSpans(layout, vertices, count, spans);
-  const u64 signature = KelvaneDlVertexCache::Signature(spans);
-  const std::vector<u8>& expanded = ExpandedVertices(layout, vertices, count, spans);
-  cache.Store(key, digest, signature, spans, expanded);
-  return expanded;
+  return ExpandOnce(layout, vertices, count);
 }
 
 }  // namespace KelvaneDlVertices

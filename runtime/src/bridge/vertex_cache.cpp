@@ -1,25 +1,14 @@
 #include "bridge/vertex_cache.h"
 
-#include <utility>
+#include <xxhash.h>
 
 #include "bridge/guest_write_generations.h"
 #include "bridge/hle_gx_state.h"
 
 namespace KelvaneDlVertexCache {
+namespace {
 
-u64 HashLayout(const KelvaneDlVertices::Layout& layout) {
-  constexpr u64 kOffset = 0xCBF29CE484222325, kPrime = 0x100000001B3;  // FNV-1a
-  u64 hash = kOffset;
-  for (const KelvaneDlVertices::Attribute& attribute : layout.attributes) {
-    const u64 kind = attribute.elementSize | attribute.indexBytes << 8 | attribute.array << 16;
-    hash = (hash ^ kind) * kPrime;
-    if (attribute.indexBytes == 0) continue;
-    const auto [base, stride] = g_hleGxState.arrays[attribute.array];
-    hash = (hash ^ (base | u64{stride} << 32)) * kPrime;
-  }
-  return hash;
-}
-
+// Changes whenever guest memory under a span was written; kUnknown where nobody would tell.
 u64 Signature(const std::vector<Span>& spans) {
   constexpr u32 kUncached = 0xC0000000;  // written there without the flush that is counted
   // The counters only rise, so none can change without changing the sum.
@@ -34,45 +23,62 @@ u64 Signature(const std::vector<Span>& spans) {
   return signature;
 }
 
+}  // namespace
+
+u64 HashLayout(const KelvaneDlVertices::Layout& layout) {
+  constexpr u64 kOffset = 0xCBF29CE484222325, kPrime = 0x100000001B3;  // FNV-1a
+  u64 hash = kOffset;
+  for (const KelvaneDlVertices::Attribute& attribute : layout.attributes) {
+    const u64 kind = attribute.elementSize | attribute.indexBytes << 8 | attribute.array << 16;
+    hash = (hash ^ kind) * kPrime;
+    if (attribute.indexBytes == 0) continue;
+    const auto [base, stride] = g_hleGxState.arrays[attribute.array];
+    hash = (hash ^ (base | u64{stride} << 32)) * kPrime;
+  }
+  return hash;
+}
+
 Cache& Cache::Instance() {
   static auto& cache = *new Cache;
   return cache;
 }
 
-size_t Cache::Hash::operator()(const Key& key) const {
-  return key.layoutHash ^ reinterpret_cast<u64>(key.data) * 0x9E3779B97F4A7C15 ^ key.vertexCount;
-}
-
-const std::vector<u8>* Cache::Find(const Key& key, u64 digest) {
-  ++lookups;
-  const auto found = index_.find(key);
-  if (found == index_.end()) return nullptr;
-  const auto entry = found->second;
-  if (entry->digest != digest || Signature(entry->spans) != entry->signature) {
-    ++stale;
-    Erase(found);
-    return nullptr;
+Cache::Entry& Cache::FindOrAdd(const Key& key, u64 expandedBytes) {
+  if (const auto found = index_.find(key); found != index_.end()) {
+    lru_.splice(lru_.begin(), lru_, found->second);
+    return lru_.front();
   }
-  ++hits;
-  lru_.splice(lru_.begin(), lru_, entry);
-  return &entry->expanded;
-}
-
-void Cache::Store(const Key& key, u64 digest, u64 signature, std::vector<Span> spans,
-                  const std::vector<u8>& expanded) {
-  if (signature == GxGuestWrite::kUnknown || expanded.size() > budgetBytes / 8) return;
-  if (const auto old = index_.find(key); old != index_.end()) Erase(old);
-  lru_.push_front({key, digest, signature, std::move(spans), expanded});
+  usedBytes += expandedBytes;
+  while (usedBytes > budgetBytes && !lru_.empty()) {
+    usedBytes -= lru_.back().expanded.size();
+    index_.erase(lru_.back().key);
+    lru_.pop_back();
+  }
+  Entry& entry = lru_.emplace_front(key, 0, GxGuestWrite::kUnknown);
+  entry.expanded.resize(expandedBytes);
   index_.emplace(key, lru_.begin());
-  usedBytes += expanded.size();
-  while (usedBytes > budgetBytes) Erase(index_.find(lru_.back().key));
+  return entry;
 }
 
-void Cache::Erase(Index::iterator position) {
-  const auto entry = position->second;
-  usedBytes -= entry->expanded.size();
-  index_.erase(position);
-  lru_.erase(entry);
+const std::vector<u8>& Cache::Expanded(const Key& key, const KelvaneDlVertices::Layout& layout) {
+  ++lookups;
+  Entry& entry = FindOrAdd(key, u64{key.vertexCount} * layout.directBytes);
+  const u64 digest = XXH3_64bits(key.data, key.sourceBytes);
+  if (entry.signature != GxGuestWrite::kUnknown) {
+    if (entry.digest == digest && entry.signature == Signature(entry.spans)) {
+      ++hits;
+      return entry.expanded;
+    }
+    ++stale;
+  }
+  entry.signature = GxGuestWrite::kUnknown;  // stays when expanding fails
+  ReadSpans(layout, key.data, key.vertexCount, entry.spans);
+  // Before the arrays are read: a write in between then makes the next use expand again.
+  const u64 signature = Signature(entry.spans);
+  ExpandVertices(layout, key.data, key.vertexCount, entry.spans, entry.expanded);
+  entry.digest = digest;
+  entry.signature = signature;
+  return entry.expanded;
 }
 
 }  // namespace KelvaneDlVertexCache

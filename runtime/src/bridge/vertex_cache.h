@@ -6,9 +6,10 @@
 // Threads: the decoding one.
 #pragma once
 
-#include <cstddef>
+#include <absl/container/flat_hash_map.h>
+
 #include <list>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "bridge/vertex_expansion.h"
@@ -24,48 +25,44 @@ struct Key {
   u32 format;
   u64 layoutHash;  // of attributes and arrays
   bool operator==(const Key&) const = default;
+
+  template <typename State>
+  friend State AbslHashValue(State state, const Key& key) {
+    return State::combine(std::move(state), key.data, key.sourceBytes, key.vertexCount, key.format,
+                          key.layoutHash);
+  }
 };
 
 // The same draw may stand in the cache for several sets of arrays.
 u64 HashLayout(const KelvaneDlVertices::Layout& layout);
-
-// Changes whenever guest memory under a span was written. GxGuestWrite::kUnknown: nobody would tell.
-// Take it BEFORE reading the spans: a write in between then makes the next use expand again.
-u64 Signature(const std::vector<Span>& spans);
 
 class Cache {
  public:
   // Never destroyed: the decoding thread may outlive main.
   static Cache& Instance();
 
-  // The expanded vertices, valid until the next Store; null when there are none or something changed.
-  const std::vector<u8>* Find(const Key& key, u64 digest);
-  // Does nothing for an unknown signature, or for more than an eighth of the budget.
-  void Store(const Key& key, u64 digest, u64 signature, std::vector<Span> spans,
-             const std::vector<u8>& expanded);
+  // The vertices of this draw as direct data, expanded now unless nothing has changed. Valid until the
+  // next call. Throws Memory::AccessViolation when an array is not mapped.
+  const std::vector<u8>& Expanded(const Key& key, const KelvaneDlVertices::Layout& layout);
 
-  u64 budgetBytes = 64 << 20;
+  u64 budgetBytes = 64 << 20;  // what was used least recently makes room
   u64 usedBytes = 0;
   u64 lookups = 0, hits = 0, stale = 0;
-  size_t Entries() const { return index_.size(); }
+  u64 Entries() const { return index_.size(); }
 
  private:
   struct Entry {
     Key key;
     u64 digest;
-    u64 signature;
+    u64 signature;  // GxGuestWrite::kUnknown: never use it again
     std::vector<Span> spans;
     std::vector<u8> expanded;
   };
-  struct Hash {
-    size_t operator()(const Key& key) const;
-  };
-  using Index = std::unordered_map<Key, std::list<Entry>::iterator, Hash>;
 
-  void Erase(Index::iterator position);
+  Entry& FindOrAdd(const Key& key, u64 expandedBytes);
 
   std::list<Entry> lru_;  // the last used first
-  Index index_;
+  absl::flat_hash_map<Key, std::list<Entry>::iterator> index_;
 };
 
 }  // namespace KelvaneDlVertexCache

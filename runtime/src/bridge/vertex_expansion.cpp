@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "big_endian.h"
 #include "bridge/expansion_workers.h"
 #include "bridge/hle_gx_state.h"
 #include "guest_memory.h"
@@ -15,19 +14,24 @@ namespace KelvaneDlVertices {
 namespace {
 
 constexpr u32 kChunk = 256;  // vertices
-// Below this, waking the workers costs more than they save.
-constexpr u32 kSharedVertices = 512;
-constexpr u64 kSharedBytes = 64 << 10;
+// With free processors the workers halve the time of a draw of 60,000 vertices; on a busy machine waiting
+// for them costs 10 us, and one of 6000 takes half as long again.
+constexpr u64 kSharedBytes = 512 << 10;
 
+// Swapped as 32 bits: a 16-bit load into half a register waits for what was there before, which made
+// copying three times slower.
 template <u32 kIndexBytes>
 u32 LoadIndex(const u8* index) {
-  return kIndexBytes == 1 ? *index : LoadBigEndian<u16>(index);
+  if constexpr (kIndexBytes == 1) return *index;
+  u16 value;
+  std::memcpy(&value, index, sizeof value);
+  return __builtin_bswap32(value) >> 16;
 }
 
 template <u32 kIndexBytes>
 std::pair<u32, u32> IndexRange(const u8* index, u32 vertexBytes, u32 count) {
   u32 lowest = ~0u, highest = 0;
-  for (u32 i = 0; i < count; ++i, index += vertexBytes) {
+  for (; count != 0; --count, index += vertexBytes) {
     const u32 value = LoadIndex<kIndexBytes>(index);
     lowest = std::min(lowest, value);
     highest = std::max(highest, value);
@@ -48,18 +52,17 @@ struct Column {
   u32 elementSize;
 };
 
-// kSize 0: any size. A size known here turns the copy into one or two moves.
+// kSize 0: any size. A size known here turns the copy into one or two moves. The column is a copy, so
+// that no store can be suspected of changing it.
 template <u32 kIndexBytes, u32 kSize>
-void CopyElements(const Column& column, u32 count) {
-  const u8* source = column.source;
-  u8* target = column.target;
-  for (u32 i = 0; i < count; ++i, source += column.sourceStride, target += column.targetStride) {
-    const u8* element = source;
+void CopyElements(Column column, u32 count) {
+  for (; count != 0; --count, column.source += column.sourceStride, column.target += column.targetStride) {
+    const u8* element = column.source;
     if constexpr (kIndexBytes != 0) {
-      const u64 index = LoadIndex<kIndexBytes>(source) - column.lowestIndex;
+      const u64 index = LoadIndex<kIndexBytes>(column.source) - column.lowestIndex;
       element = column.elements + index * column.elementStride;
     }
-    std::memcpy(target, element, kSize != 0 ? kSize : column.elementSize);
+    std::memcpy(column.target, element, kSize != 0 ? kSize : column.elementSize);
   }
 }
 
@@ -147,12 +150,19 @@ void ExpandVertices(const Layout& layout, const u8* vertices, u32 count, const s
     }
   };
   const u32 chunks = (count + kChunk - 1) / kChunk;
-  if (count >= kSharedVertices && expanded.size() >= kSharedBytes &&
-      MappedExpansionWorkers::Instance().Run(chunks, expandChunk)) {
+  if (expanded.size() >= kSharedBytes && MappedExpansionWorkers::Instance().Run(chunks, expandChunk)) {
     TraceShared(count, expanded.size());
     return;
   }
   for (u32 chunk = 0; chunk < chunks; ++chunk) expandChunk(chunk);
+}
+
+const std::vector<u8>& ExpandOnce(const Layout& layout, const u8* vertices, u32 count) {
+  static auto& spans = *new std::vector<Span>;
+  static auto& expanded = *new std::vector<u8>;
+  ReadSpans(layout, vertices, count, spans);
+  ExpandVertices(layout, vertices, count, spans, expanded);
+  return expanded;
 }
 
 }  // namespace KelvaneDlVertices

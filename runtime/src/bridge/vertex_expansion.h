@@ -25,4 +25,7 @@ void ReadSpans(const Layout& layout, const u8* vertices, u32 count, std::vector<
 void ExpandVertices(const Layout& layout, const u8* vertices, u32 count, const std::vector<Span>& spans,
                     std::vector<u8>& expanded);
 
+// Both at once. Valid until the next call.
+const std::vector<u8>& ExpandOnce(const Layout& layout, const u8* vertices, u32 count);
+
 }  // namespace KelvaneDlVertices
