@@ -1,5 +1,5 @@
-// The game's graphics commands on their way from its stores to recorded draws, beside a plain copy of
-// the same bytes. With OXBARROW_KELVANE_GPU_THREAD=1 the game's thread only stores them.
+// The game's graphics commands on their way from its stores to recorded draws, beside a plain copy
+// of the same bytes. With OXBARROW_KELVANE_GPU_THREAD=1 the game's thread only stores them.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -26,9 +26,12 @@ CommandBytes Objects() {
   commands.FlatState();
   for (u32 i = 0; i < 500; ++i) {
     const f32 x = static_cast<f32>(i);
-    commands.XfFloats(0, {1, 0, 0, x, 0, 1, 0, x, 0, 0, 1, 0}).Bp(0xE0, i & 0xFF).Bp(0xE1, i & 0xFF);
+    commands.XfFloats(0, {1, 0, 0, x, 0, 1, 0, x, 0, 0, 1, 0})
+        .Bp(0xE0, i & 0xFF)
+        .Bp(0xE1, i & 0xFF);
     commands.Draw(GX_TRIANGLES, GX_VTXFMT0, 36);
-    for (u32 vertex = 0; vertex < 36; ++vertex) commands.FlatVertex(x, x * (vertex % 3), 0.5, vertex);
+    for (u32 vertex = 0; vertex < 36; ++vertex)
+      commands.FlatVertex(x, x * (vertex % 3), 0.5, vertex);
   }
   return commands;
 }

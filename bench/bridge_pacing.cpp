@@ -25,8 +25,8 @@ void DrawFrame(u32 number) {
   test::CommandBytes commands;
   commands.FlatState().FlatRectangle(0, 0, 640, 528, 0.5, 0x102040FF);
   for (u32 i = 0; i < 50; ++i) {
-    commands.FlatRectangle(static_cast<f32>((number * 4 + i * 12) % 600), static_cast<f32>(i * 10), 40, 8,
-                           0.5, 0xFFC040FF);
+    commands.FlatRectangle(static_cast<f32>((number * 4 + i * 12) % 600), static_cast<f32>(i * 10),
+                           40, 8, 0.5, 0xFFC040FF);
   }
   const u32 frameBuffer = kFrameBuffers[number % 2];
   small_console::Store(small_console::CopyToScreen(commands, frameBuffer));
@@ -48,7 +48,9 @@ class PresentIntervals {
     watcher_.join();
     std::ranges::sort(milliseconds_);
     const f64 count = static_cast<f64>(milliseconds_.size());
-    const auto at = [&](f64 part) { return milliseconds_[static_cast<size_t>(part * (count - 1))]; };
+    const auto at = [&](f64 part) {
+      return milliseconds_[static_cast<size_t>(part * (count - 1))];
+    };
     state.counters["presents"] = count;
     state.counters["mean_ms"] = std::reduce(milliseconds_.begin(), milliseconds_.end()) / count;
     state.counters["p95_ms"] = at(0.95);

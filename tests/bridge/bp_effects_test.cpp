@@ -7,6 +7,7 @@
 #include "bridge/frame_buffer_copies.h"
 #include "bridge/guest_write_generations.h"
 #include "bridge/gx_gpu_thread.h"
+#include "bridge/gx_stream.h"
 #include "bridge/tlut_memory.h"
 
 using namespace KelvaneRawBp;
@@ -26,7 +27,14 @@ constexpr u32 kAuto = 0x10000, kGray = 0x18000, kHalf = 0x200;
 constexpr u32 Format(u32 format) { return (format & 7) << 4 | (format & 8); }
 
 constexpr CopyCase kCopies[] = {
-    {"RGB565, everything", 0, kAuto | Format(4), 0, 640, 528, 160, {GX_TF_RGB565, 675840, 640, 528, false}},
+    {"RGB565, everything",
+     0,
+     kAuto | Format(4),
+     0,
+     640,
+     528,
+     160,
+     {GX_TF_RGB565, 675840, 640, 528, false}},
     {"RGBA8", 0, kAuto | Format(6), 0, 64, 8, 32, {GX_TF_RGBA8, 2048, 64, 8, false}},
     {"4 bits of red", 0, kAuto | Format(0), 0, 16, 9, 2, {GX_CTF_R4, 128, 16, 9, false}},
     {"red", 0, kAuto | Format(8), 0, 16, 4, 2, {GX_CTF_R8, 64, 16, 4, false}},
@@ -34,7 +42,14 @@ constexpr CopyCase kCopies[] = {
     {"grey", 0, kGray | Format(1), 0, 16, 4, 2, {GX_TF_I8, 64, 16, 4, false}},
     {"depth", 3, kAuto | Format(11), 0, 16, 4, 4, {GX_TF_Z16, 128, 16, 4, false}},
     {"halved", 0, kAuto | Format(4) | kHalf, 0, 64, 64, 8, {GX_TF_RGB565, 2048, 32, 32, true}},
-    {"alpha across the edge", 1, kAuto | Format(7), 640 - 9, 16, 4, 2, {GX_CTF_A8, 64, 16, 4, false}},
+    {"alpha across the edge",
+     1,
+     kAuto | Format(7),
+     640 - 9,
+     16,
+     4,
+     2,
+     {GX_CTF_A8, 64, 16, 4, false}},
     {"alpha too far", 1, kAuto | Format(7), 640 - 8, 16, 4, 2, {}},
     {"too wide", 0, kAuto | Format(4), 1, 640, 4, 160, {}},
     {"too high", 0, kAuto | Format(4), 2 << 10, 4, 527, 1, {}},
@@ -128,7 +143,8 @@ TEST_F(BpEffects, DrawsIndexedTexturesWithTheLoadedPalette) {
   constexpr u32 kOffset = 0x200;  // in units of 512 bytes
   CommandBytes commands;
   TexturedState(commands);
-  commands.Bp(kTlutSource, (kPalette & 0x1FFFFFFF) >> 5).Bp(kTextureTlut, kOffset | GX_TL_RGB565 << 10);
+  commands.Bp(kTlutSource, (kPalette & 0x1FFFFFFF) >> 5)
+      .Bp(kTextureTlut, kOffset | GX_TL_RGB565 << 10);
   Texture(commands, 8, 4, GX_TF_C8);
   Store(commands);
   const struct {
@@ -148,7 +164,9 @@ TEST_F(BpEffects, DrawsIndexedTexturesWithTheLoadedPalette) {
 TEST_F(BpEffects, SamplesCopiesUntilTheirMemoryChanges) {
   CommandBytes commands;
   commands.FlatState().FlatRectangle(0, 0, 640, 528, 0.5, 0xFF0000FF);
-  commands.Bp(kCopySource, 0).Bp(kCopySize, 127 | 127 << 10).Bp(kCopyDestination, (kTexture & 0x1FFFFFFF) >> 5);
+  commands.Bp(kCopySource, 0)
+      .Bp(kCopySize, 127 | 127 << 10)
+      .Bp(kCopyDestination, (kTexture & 0x1FFFFFFF) >> 5);
   commands.Bp(kCopyStride, 128 / 4).Bp(kCopyExecute, kAuto | Format(4));
   TexturedState(commands);
   Texture(commands, 128, 128, GX_TF_RGB565);
@@ -178,7 +196,27 @@ TEST_F(BpEffects, RefusesWhatItCannotDoFaithfully) {
   g_kelvaneRawBp.values[kCopyScale] = 0x80;
   EXPECT_THROW(GX_HLE_ApplyRawBp(kCopyExecute, 0x4000), std::runtime_error) << "stretched";
   g_kelvaneRawBp.values[kTextureImage0] = GX_TF_RGBA8 << 20;
-  EXPECT_THROW(GX_HLE_ApplyRawBp(kTextureImage3, 0x1A00000 >> 5), Memory::AccessViolation) << "no memory";
+  EXPECT_THROW(GX_HLE_ApplyRawBp(kTextureImage3, 0x1A00000 >> 5), Memory::AccessViolation)
+      << "no memory";
+}
+
+TEST_F(BpEffects, RefusesRecordsItDoesNotKnow) {
+  if (ochre_async_decoder_enabled()) GTEST_SKIP() << "the error would come with a later command";
+  const struct {
+    u32 id, size;
+    const char* error;
+  } kCases[] = {{7, 2, "Unknown Kelvane GX stream callback id 7"},
+                {KelvaneGxStream::TexBind::kId, sizeof(KelvaneGxStream::TexBind) - 1,
+                 "Kelvane GX stream callback payload size mismatch"}};
+  const u8 payload[64] = {};
+  for (const auto& row : kCases) {
+    try {
+      ochre_stream_host_callback(row.id, payload, row.size);
+      ADD_FAILURE() << row.error;
+    } catch (const std::runtime_error& error) {
+      EXPECT_STREQ(error.what(), row.error);
+    }
+  }
 }
 
 TEST_F(BpEffects, TellsTheGameItsToken) {
@@ -192,7 +230,8 @@ TEST_F(BpEffects, CountsTheLinesThatTheVideoHardwareShows) {
     u16 activeLines;
     bool interlaced;
     u32 copyHeight, lines;
-  } kCases[] = {{240, true, 480, 480}, {240, true, 240, 240}, {480, false, 448, 0}, {240, false, 528, 240}};
+  } kCases[] = {
+      {240, true, 480, 480}, {240, true, 240, 240}, {480, false, 448, 0}, {240, false, 528, 240}};
   for (const auto& row : kCases) {
     Memory::Write16(0xCC002000, static_cast<u16>(row.activeLines << 4));
     Memory::Write16(0xCC002002, row.interlaced ? 1 : 5);

@@ -94,7 +94,8 @@ OchreEvent Placed(OchreEventType type, s32 first, s32 second) {
 
 TEST_F(FramePresentation, RemembersWhereTheWindowWas) {
   using namespace WindowPlacementPersistence;
-  const OchreEvent events[] = {Placed(OCHRE_WINDOW_MOVED, -5, 20), Placed(OCHRE_WINDOW_RESIZED, 800, 600),
+  const OchreEvent events[] = {Placed(OCHRE_WINDOW_MOVED, -5, 20),
+                               Placed(OCHRE_WINDOW_RESIZED, 800, 600),
                                Placed(OCHRE_WINDOW_RESIZED, 0, 0), OchreEvent{}};
   ProcessOchreEvents(events);
   EXPECT_EQ(x, -5);

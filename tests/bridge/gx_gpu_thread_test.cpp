@@ -1,5 +1,5 @@
-// The queue and the locks of the graphics consumer, around a decoder that only takes notes. Build it
-// with -fsanitize=thread to have them checked: nothing here needs guest memory.
+// The queue and the locks of the graphics consumer, around a decoder that only takes notes. Build
+// it with -fsanitize=thread to have them checked: nothing here needs guest memory.
 #include "bridge/gx_gpu_thread.h"
 
 #include <gtest/gtest.h>

@@ -11,8 +11,8 @@
 
 namespace small_console {
 
-// Guest memory and the renderer, once for the process. With OXBARROW_OCHRE_DECODE_THREAD the renderer
-// decodes on a thread of its own.
+// Guest memory and the renderer, once for the process. With OXBARROW_OCHRE_DECODE_THREAD the
+// renderer decodes on a thread of its own.
 test::TestRenderer& Start(const test::TestRenderer::Options& options = {});
 
 // Memory, registers and decoder as after power-on, with a picture of 528 lines.

@@ -41,7 +41,8 @@ void GX_HLE_ApplyRawBp(u8 address, u32 value) {
     case kTlutLoad: return LoadPalette(merged);
     case kCopyExecute: return CopyFrameBuffer(merged);
     default:
-      if (const int map = TextureAddressMap(address); map >= 0) BindTextureFromMemory(static_cast<u32>(map));
+      if (const int map = TextureAddressMap(address); map >= 0)
+        BindTextureFromMemory(static_cast<u32>(map));
       return;
   }
 }
@@ -50,5 +51,6 @@ void KelvaneGxStream::Perform(const PeToken& record) {
   constexpr u32 kTokenRegister = 0xCC00100E;
   WriteKelvaneSystem16(kTokenRegister, record.token);
   static TraceBudget trace(32);
-  if (trace.Take()) std::fprintf(stderr, "[gx] [kelvane-pe-token-consumed] token=%u\n", record.token);
+  if (trace.Take())
+    std::fprintf(stderr, "[gx] [kelvane-pe-token-consumed] token=%u\n", record.token);
 }

@@ -97,7 +97,8 @@ Registers::ColorCopy Registers::DecodeColorCopy() const {
   const bool half = (control & kHalfScale) != 0;
   // The game copies whole blocks of alpha across the right edge.
   const u32 rightEdge = layout.format == GX_CTF_A8 && !half ? kEfbWidth + 7 : kEfbWidth;
-  if (left >= kEfbWidth || top >= kEfbHeight || left + width > rightEdge || top + height > kEfbHeight) {
+  if (left >= kEfbWidth || top >= kEfbHeight || left + width > rightEdge ||
+      top + height > kEfbHeight) {
     throw std::runtime_error("Kelvane texture-copy rectangle exceeds logical EFB");
   }
   if (half && ((width | height) & 1) != 0) {

@@ -22,11 +22,12 @@ struct Registers {
     bool operator==(const ColorCopy&) const = default;
   };
 
-  // Applies one load and returns the register's new value. The write mask covers the next load only.
+  // Applies one load and returns the register's new value. The write mask covers the next load
+  // only.
   u32 Load(u8 address, u32 value);
 
-  // What the copy registers ask for. Throws std::runtime_error for combinations that the game is not
-  // known to use: a wrong guess would show much later.
+  // What the copy registers ask for. Throws std::runtime_error for combinations that the game is
+  // not known to use: a wrong guess would show much later.
   ColorCopy DecodeColorCopy() const;
 
   std::array<u32, 256> values{};
@@ -54,7 +55,9 @@ inline constexpr u8 kTextureImage3 = 0x94;
 inline constexpr u8 kTextureTlut = 0x98;
 
 // The same register of another map: maps 4 to 7 have theirs 0x20 higher.
-constexpr u8 OfMap(u8 ofMap0, u32 map) { return static_cast<u8>(ofMap0 + (map & 3) + (map >> 2) * 0x20); }
+constexpr u8 OfMap(u8 ofMap0, u32 map) {
+  return static_cast<u8>(ofMap0 + (map & 3) + (map >> 2) * 0x20);
+}
 
 // A rectangle's corner, or its size minus one.
 struct Pair {

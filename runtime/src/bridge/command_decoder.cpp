@@ -31,8 +31,8 @@ using namespace ochre::gx::fifo;  // opcodes
 
 std::atomic<bool> g_atBoundary{true};
 
-// A packet that is carried out while the storage may move under it: the renderer may wait, and guest
-// code that runs meanwhile may write commands.
+// A packet that is carried out while the storage may move under it: the renderer may wait, and
+// guest code that runs meanwhile may write commands.
 std::vector<u8>& CopyOut(const u8* packet, u64 bytes) {
   static auto& copy = *new std::vector<u8>;
   copy.assign(packet, packet + bytes);
@@ -117,7 +117,8 @@ bool Draw(const u8* packet, u64 available) {
   g_hleGxState.ConsumePending(bytes);
   if (!TrySubmitRawDirectFifoDraw(copy.data(), static_cast<u32>(bytes),
                                   GxStream::OpcodeToGXPrimitive(opcode), format, count)) {
-    throw std::runtime_error("Kelvane raw GX vertex layout disagrees with its verified packet size");
+    throw std::runtime_error(
+        "Kelvane raw GX vertex layout disagrees with its verified packet size");
   }
   return true;
 }
@@ -151,7 +152,8 @@ void TraceReset(u64 pendingBytes) {
   const HleGxState& gx = g_hleGxState;
   std::fprintf(stderr, "[gx] [kelvane-fifo-reset-pending] in_begin=%d vertices=%u bytes=",
                gx.inDraw ? 1 : 0, gx.drawVerticesLeft);
-  for (u64 i = 0; i < std::min<u64>(pendingBytes, 32); ++i) std::fprintf(stderr, "%x,", gx.Pending()[i]);
+  for (u64 i = 0; i < std::min<u64>(pendingBytes, 32); ++i)
+    std::fprintf(stderr, "%x,", gx.Pending()[i]);
   std::fputc('\n', stderr);
 }
 
@@ -194,9 +196,10 @@ void GxCommandDecoder::Reset() {
   abort_vertex_writer();
   ochre_stream_sync();
   if (g_ochreFrameActive.exchange(false)) ochre::gfx::abort_frame();
-  std::fprintf(stderr,
-               "[gx] [kelvane-pi-fifo-reset] discarded_bytes=%llu frame_aborted=1 completion_signaled=0\n",
-               static_cast<unsigned long long>(discarded));
+  std::fprintf(
+      stderr,
+      "[gx] [kelvane-pi-fifo-reset] discarded_bytes=%llu frame_aborted=1 completion_signaled=0\n",
+      static_cast<unsigned long long>(discarded));
 }
 
 bool GX_HLE_KelvaneFifoAtBoundary() { return g_atBoundary; }

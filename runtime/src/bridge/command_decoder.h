@@ -1,5 +1,5 @@
-// Splits the game's command stream into packets and carries them out: register loads, display lists,
-// draws. A packet may arrive in any number of pieces.
+// Splits the game's command stream into packets and carries them out: register loads, display
+// lists, draws. A packet may arrive in any number of pieces.
 //
 // Threads: the decoding one.
 #pragma once

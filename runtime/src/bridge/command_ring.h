@@ -30,8 +30,8 @@ class CommandRing {
   bool TryPush(const Entry& entry) {
     while (pushing_.exchange(true, std::memory_order_acquire)) __builtin_ia32_pause();
     const u64 write = write_.load(std::memory_order_relaxed);
-    // The counters of the other side are looked at only when the last look no longer helps: each look
-    // costs both threads a trip between processors.
+    // The counters of the other side are looked at only when the last look no longer helps: each
+    // look costs both threads a trip between processors.
     if (write - knownRead_ == kCapacity) knownRead_ = read_.load(std::memory_order_acquire);
     const bool fits = write - knownRead_ < kCapacity;
     if (fits) {

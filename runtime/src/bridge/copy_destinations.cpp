@@ -49,7 +49,8 @@ bool PagesChanged(u32 address, const Copy& copy, u64 start, u64 end) {
   const u64 first = start > address ? start - address : 0;
   const u64 last = std::min<u64>(end - address, copy.bytes) - 1;
   for (u64 page = first / kPageBytes; page <= last / kPageBytes; ++page) {
-    if (CopyPageDigest(address, copy.bytes, static_cast<u32>(page)) != copy.digests[page]) return true;
+    if (CopyPageDigest(address, copy.bytes, static_cast<u32>(page)) != copy.digests[page])
+      return true;
   }
   return false;
 }
@@ -60,7 +61,8 @@ u64 CopyPageDigest(u32 physicalBase, u32 size, u32 page) {
   const u32 offset = page * kPageBytes;
   const u32 address = (physicalBase + offset) | 0x80000000;
   const u32 bytes = std::min(size - offset, kPageBytes);
-  return Memory::Contains(address, bytes) ? XXH3_64bits(Memory::GetPointer(address, bytes), bytes) : 0;
+  return Memory::Contains(address, bytes) ? XXH3_64bits(Memory::GetPointer(address, bytes), bytes)
+                                          : 0;
 }
 
 void RememberEfbCopyDestination(u32 guestAddress, u32 bytes) {
@@ -78,7 +80,8 @@ void RememberEfbCopyDestination(u32 guestAddress, u32 bytes) {
 
 void InvalidateEfbCopyDestinationsForRange(u32 guestAddress, u32 bytes) {
   if (bytes == 0) return;
-  if (GxGpuThread::OnGpuThread()) return InvalidateEfbCopyDestinationsForRangeNow(guestAddress, bytes);
+  if (GxGpuThread::OnGpuThread())
+    return InvalidateEfbCopyDestinationsForRangeNow(guestAddress, bytes);
   if (GxGpuThread::QueueInvalidate(guestAddress, bytes)) return;
   // The renderer's stream belongs to the decoding thread, and this may be any other.
   CopyDestinations& all = Destinations();
@@ -97,7 +100,8 @@ void InvalidateWaitingRanges() {
     waiting = std::exchange(all.waiting, {});
     all.anyWaits = false;
   }
-  for (const Range& range : waiting) InvalidateEfbCopyDestinationsForRangeNow(range.address, range.bytes);
+  for (const Range& range : waiting)
+    InvalidateEfbCopyDestinationsForRangeNow(range.address, range.bytes);
 }
 
 void InvalidateEfbCopyDestinationsForRangeNow(u32 guestAddress, u32 bytes) {

@@ -1,5 +1,5 @@
-// Remembers where in guest memory copies of the frame buffer lie, and forgets the renderer's pictures
-// of those that the game has overwritten.
+// Remembers where in guest memory copies of the frame buffer lie, and forgets the renderer's
+// pictures of those that the game has overwritten.
 //
 // The renderer keeps such copies as textures; guest memory often never sees their pixels. So what
 // matters is whether the bytes there differ from those at the time of the copy.

@@ -39,7 +39,9 @@ const char* FontDumpPrefix() {
   return prefix;
 }
 
-bool IsLetter(u32 packetBytes, u32 vertices) { return packetBytes == kLetterPacket && vertices == 4; }
+bool IsLetter(u32 packetBytes, u32 vertices) {
+  return packetBytes == kLetterPacket && vertices == 4;
+}
 
 void WriteFile(const std::string& path, const u8* bytes, u32 count) {
   std::ofstream file(path, std::ios::binary | std::ios::trunc);
@@ -56,16 +58,16 @@ void NoteValue(u32 value, u32 width) {
   if (TracesValues()) {
     static u32 sequence = 0;
     if (sequence < 4096) {
-      std::fprintf(stderr, "[gx] [kelvane-fifo-write] seq=%u width=%u value=0x%x\n", sequence++, width,
-                   value);
+      std::fprintf(stderr, "[gx] [kelvane-fifo-write] seq=%u width=%u value=0x%x\n", sequence++,
+                   width, value);
     }
   }
   if (g_kelvaneFontFifoTraceArmed) {
     static u32 sequence = 0;
     if (sequence < 8192) {
-      std::fprintf(stderr,
-                   "[gx] [kelvane-font-fifo-write] seq=%u width=%u value=0x%x active=0x%x lr=0x%x\n",
-                   sequence++, width, value, RecompMod::CurrentTranslatedExecutionAddress(), CallerLr());
+      std::fprintf(
+          stderr, "[gx] [kelvane-font-fifo-write] seq=%u width=%u value=0x%x active=0x%x lr=0x%x\n",
+          sequence++, width, value, RecompMod::CurrentTranslatedExecutionAddress(), CallerLr());
     }
   }
 }
@@ -82,8 +84,8 @@ void NoteXfLoad(const u8* packet) {
   static TraceBudget trace(16);
   if (!trace.Take() && usual) return;
   std::fprintf(stderr,
-               "[gx] [kelvane-viewport-packet] words=%u active=0x%x lr=0x%x sx=0x%x sy=0x%x\n", words,
-               RecompMod::CurrentTranslatedExecutionAddress(), CallerLr(), scaleX, scaleY);
+               "[gx] [kelvane-viewport-packet] words=%u active=0x%x lr=0x%x sx=0x%x sy=0x%x\n",
+               words, RecompMod::CurrentTranslatedExecutionAddress(), CallerLr(), scaleX, scaleY);
 }
 
 void NoteRawDraw(const u8* packet, u32 packetBytes, u32 vertices) {
@@ -131,9 +133,10 @@ void DumpFontTexture(u32 image0, u32 image3, const u8* palette, u32 paletteForma
   const u32 address = image3 << 5 | 0x80000000;
   WriteFile(std::string(prefix) + ".c4.bin", Memory::GetPointer(address, kTexelBytes), kTexelBytes);
   WriteFile(std::string(prefix) + ".tlut.bin", palette, entries * 2);
-  std::fprintf(stderr,
-               "[gx] [kelvane-font-texture-dump] prefix=%s address=0x%x palette_format=%u entries=%u\n",
-               prefix, address, paletteFormat, entries);
+  std::fprintf(
+      stderr,
+      "[gx] [kelvane-font-texture-dump] prefix=%s address=0x%x palette_format=%u entries=%u\n",
+      prefix, address, paletteFormat, entries);
 }
 
 }  // namespace FifoTraces

@@ -47,24 +47,26 @@ void CopyToScreenBuffer(u32 trigger) {
   const u32 destination = Destination();
   const u16 copyWidth = (g_kelvaneRawBp.values[kCopyStride] << 4) & 0x3FF0;
   const bool clear = (trigger & kClear) != 0;
-  KelvaneGxStream::Emit(KelvaneGxStream::XfbCopy{.destination = GuestToHostPtr(destination, 1),
-                                                 .submitNanos = KelvaneInputLatency::DecodingSubmitTime(),
-                                                 .frameBuffer = destination,
-                                                 .visibleLines = KelvaneViVisibleLines(height),
-                                                 .left = left,
-                                                 .top = top,
-                                                 .width = width,
-                                                 .height = height,
-                                                 .copyWidth = copyWidth,
-                                                 .clear = clear});
+  KelvaneGxStream::Emit(
+      KelvaneGxStream::XfbCopy{.destination = GuestToHostPtr(destination, 1),
+                               .submitNanos = KelvaneInputLatency::DecodingSubmitTime(),
+                               .frameBuffer = destination,
+                               .visibleLines = KelvaneViVisibleLines(height),
+                               .left = left,
+                               .top = top,
+                               .width = width,
+                               .height = height,
+                               .copyWidth = copyWidth,
+                               .clear = clear});
   ochre_stream_flush();
   g_ochreFrameHadWork = true;
   static TraceBudget trace(24);
   if (trace.Take()) {
-    std::fprintf(stderr,
-                 "[gx] [kelvane-raw-xfb-copy] destination=0x%x trigger=0x%x width=%u height=%u pitch=%u "
-                 "clear=%d\n",
-                 destination, trigger, width, height, copyWidth, clear ? 1 : 0);
+    std::fprintf(
+        stderr,
+        "[gx] [kelvane-raw-xfb-copy] destination=0x%x trigger=0x%x width=%u height=%u pitch=%u "
+        "clear=%d\n",
+        destination, trigger, width, height, copyWidth, clear ? 1 : 0);
   }
 }
 
@@ -94,9 +96,10 @@ void TraceTextureCopy(u32 trigger, const Rectangle& source, const Registers::Col
   static u64 knownFormats = 0;
   if ((knownFormats >> copy.format & 1) != 0) return;
   knownFormats |= u64{1} << copy.format;
-  std::fprintf(stderr,
-               "[gx] [kelvane-copy-format-submitted] format=0x%x trigger=0x%x width=%u height=%u bytes=%u\n",
-               copy.format, trigger, width, height, copy.bytes);
+  std::fprintf(
+      stderr,
+      "[gx] [kelvane-copy-format-submitted] format=0x%x trigger=0x%x width=%u height=%u bytes=%u\n",
+      copy.format, trigger, width, height, copy.bytes);
 }
 
 void CopyToTexture(u32 trigger) {
@@ -104,18 +107,21 @@ void CopyToTexture(u32 trigger) {
   const auto [left, top, width, height] = source;
   static TraceBudget trace(32);
   if (trace.Take()) {
-    std::fprintf(stderr,
-                 "[gx] [kelvane-raw-texture-copy] destination=0x%x trigger=0x%x stride_word=0x%x left=%u "
-                 "top=%u width=%u height=%u\n",
-                 Destination(), trigger, g_kelvaneRawBp.values[kCopyStride], left, top, width, height);
+    std::fprintf(
+        stderr,
+        "[gx] [kelvane-raw-texture-copy] destination=0x%x trigger=0x%x stride_word=0x%x left=%u "
+        "top=%u width=%u height=%u\n",
+        Destination(), trigger, g_kelvaneRawBp.values[kCopyStride], left, top, width, height);
   }
   const Registers::ColorCopy copy = DecodeOrReport(trigger);
   static TraceBudget halfTrace(16);
   if (copy.halfScale && halfTrace.Take()) {
-    std::fprintf(stderr, "[gx] [kelvane-raw-half-scale-copy] source=%ux%u destination=%ux%u bytes=%u\n",
+    std::fprintf(stderr,
+                 "[gx] [kelvane-raw-half-scale-copy] source=%ux%u destination=%ux%u bytes=%u\n",
                  width, height, copy.width, copy.height, copy.bytes);
   }
-  GX_HLE_KelvaneCopyColorTexture(Destination(), left, top, width, height, copy, (trigger & kClear) != 0);
+  GX_HLE_KelvaneCopyColorTexture(Destination(), left, top, width, height, copy,
+                                 (trigger & kClear) != 0);
   TraceTextureCopy(trigger, source, copy);
 }
 
@@ -126,15 +132,18 @@ void TraceShape(const Rectangle& source, const Registers::ColorCopy& copy, bool 
   static auto& shapes = *new std::set<Shape>;
   const auto [left, top, width, height] = source;
   if (shapes.size() >= 128) return;
-  if (!shapes.insert({left, top, width, height, copy.width, copy.height, copy.format, copy.halfScale, clear})
+  if (!shapes
+           .insert({left, top, width, height, copy.width, copy.height, copy.format, copy.halfScale,
+                    clear})
            .second) {
     return;
   }
-  std::fprintf(stderr,
-               "[gx] [kelvane-screen-copy-shape] source=%u,%u,%u,%u destination=%ux%u format=%u half=%d "
-               "clear=%d\n",
-               left, top, width, height, copy.width, copy.height, copy.format, copy.halfScale ? 1 : 0,
-               clear ? 1 : 0);
+  std::fprintf(
+      stderr,
+      "[gx] [kelvane-screen-copy-shape] source=%u,%u,%u,%u destination=%ux%u format=%u half=%d "
+      "clear=%d\n",
+      left, top, width, height, copy.width, copy.height, copy.format, copy.halfScale ? 1 : 0,
+      clear ? 1 : 0);
 }
 
 u32 VideoRegister(u32 offset) { return ReadKelvaneSystem16(0xCC002000 + offset).value_or(0); }
@@ -143,11 +152,12 @@ void TraceVisibleLines(u32 timing, u32 configuration, u32 copyHeight, u32 lines)
   static std::tuple<u32, u32, u32> last{~0u, 0, 0};
   if (last == std::tuple(timing, configuration, copyHeight)) return;
   last = {timing, configuration, copyHeight};
-  std::fprintf(stderr,
-               "[gx] [kelvane-vi-visible] vtr=0x%x dcr=0x%x tfbl=0x%x%x vto=0x%x%x acv=%u copy_height=%u "
-               "presented_lines=%u\n",
-               timing, configuration, VideoRegister(0x1C), VideoRegister(0x1E), VideoRegister(0x0C),
-               VideoRegister(0x0E), timing >> 4 & 0x3FF, copyHeight, lines == 0 ? copyHeight : lines);
+  std::fprintf(
+      stderr,
+      "[gx] [kelvane-vi-visible] vtr=0x%x dcr=0x%x tfbl=0x%x%x vto=0x%x%x acv=%u copy_height=%u "
+      "presented_lines=%u\n",
+      timing, configuration, VideoRegister(0x1C), VideoRegister(0x1E), VideoRegister(0x0C),
+      VideoRegister(0x0E), timing >> 4 & 0x3FF, copyHeight, lines == 0 ? copyHeight : lines);
 }
 
 }  // namespace
@@ -194,13 +204,15 @@ void GX_HLE_KelvaneCopyColorTexture(u32 destination, u16 left, u16 top, u16 widt
 namespace KelvaneGxStream {
 
 void Perform(const TexCopy& record) {
-  GXCopyTexWithParams(record.destination, record.clear, record.left, record.top, record.width, record.height,
-                      record.copyWidth, record.copyHeight, GXTexFmt{record.format}, record.halfScale);
+  GXCopyTexWithParams(record.destination, record.clear, record.left, record.top, record.width,
+                      record.height, record.copyWidth, record.copyHeight, GXTexFmt{record.format},
+                      record.halfScale);
 }
 
 void Perform(const XfbCopy& record) {
-  GXCopyDispTrackedWithParams(record.destination, record.clear, record.visibleLines, record.left, record.top,
-                              record.width, record.height, record.copyWidth, record.height);
+  GXCopyDispTrackedWithParams(record.destination, record.clear, record.visibleLines, record.left,
+                              record.top, record.width, record.height, record.copyWidth,
+                              record.height);
   const s64 before = KelvaneInputLatency::DecodingSubmitTime();
   KelvaneInputLatency::SetDecodingSubmitTime(record.submitNanos);
   KelvaneInputLatency::NoteXfbCopy();

@@ -55,7 +55,8 @@ bool WithPhysicalAddress(const void* pointer, u64 length, Use use) {
 
 u64 GuestWriteGenerationHook(const void* pointer, u64 length) {
   u64 sum = kUnknown;
-  WithPhysicalAddress(pointer, length, [&](u32 physical) { sum = SumGenerations(physical, length); });
+  WithPhysicalAddress(pointer, length,
+                      [&](u32 physical) { sum = SumGenerations(physical, length); });
   return sum;
 }
 
@@ -68,9 +69,11 @@ void GuestWriteNotifyHook(void* pointer, u64 length) {
 std::array<std::atomic<u32>, (kPhysicalEnd >> kPageShift)> GxGuestWrite::g_generations{};
 
 u64 GxGuestWrite::SumGenerations(u32 physicalAddress, u64 length) {
-  if (length == 0 || length > kPhysicalEnd || physicalAddress + length > kPhysicalEnd) return kUnknown;
+  if (length == 0 || length > kPhysicalEnd || physicalAddress + length > kPhysicalEnd)
+    return kUnknown;
   u64 sum = 0;
-  for (u64 page = physicalAddress >> kPageShift; page <= (physicalAddress + length - 1) >> kPageShift; ++page) {
+  for (u64 page = physicalAddress >> kPageShift;
+       page <= (physicalAddress + length - 1) >> kPageShift; ++page) {
     sum += g_generations[page].load(std::memory_order_relaxed);
   }
   return sum;
@@ -80,7 +83,8 @@ void GxGuestWrite::InstallOchreHooks() {
   g_aliases[0] = FindAlias(0x80000000, 0x00000000, 0x01800000);
   g_aliases[1] = FindAlias(0x90000000, 0x10000000, 0x08000000);
   if (g_aliases[0].host == nullptr || g_aliases[1].host == nullptr) {
-    std::fputs("[gx] guest RAM host aliases unavailable; texture source write tracking disabled\n", stderr);
+    std::fputs("[gx] guest RAM host aliases unavailable; texture source write tracking disabled\n",
+               stderr);
     return;
   }
   ochre_set_guest_write_hooks(GuestWriteGenerationHook, GuestWriteNotifyHook);

@@ -18,7 +18,8 @@ extern "C" void GxNotifyDisplayListMemoryWrite(u32 guestAddress, u32 length);
 constexpr u32 CanonicalizeGxMainRamAddress(u32 address) {
   const u32 region = address & 0xF0000000, offset = address & 0x0FFFFFFF;
   if ((region == 0x80000000 || region == 0xC0000000) && offset < 0x01800000) return offset;
-  if ((region == 0x90000000 || region == 0xD0000000) && offset < 0x08000000) return 0x10000000 + offset;
+  if ((region == 0x90000000 || region == 0xD0000000) && offset < 0x08000000)
+    return 0x10000000 + offset;
   return address;
 }
 

@@ -106,7 +106,8 @@ void GX_HLE_KelvaneDrawDone(CpuContext*) {
 void GX_HLE_KelvaneConsumeGatherBurst(const u8* burst) {
   constexpr u32 kBurstBytes = 32;
   if (FifoTraces::Active()) {
-    for (u32 i = 0; i < kBurstBytes; i += 4) FifoTraces::NoteValue(LoadBigEndian<u32>(burst + i), 4);
+    for (u32 i = 0; i < kBurstBytes; i += 4)
+      FifoTraces::NoteValue(LoadBigEndian<u32>(burst + i), 4);
   }
   Consume(burst, kBurstBytes);
 }

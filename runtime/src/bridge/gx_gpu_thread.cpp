@@ -138,7 +138,8 @@ void DecodeWaiting(Consumer& consumer) {
     // Before the lock is free: nobody may go on with a broken decoder.
     consumer.failure = std::current_exception();
     consumer.failed.store(true, std::memory_order_release);
-    std::fputs("[gx] [kelvane-gpu-thread] consumer failed; error rethrown on guest thread\n", stderr);
+    std::fputs("[gx] [kelvane-gpu-thread] consumer failed; error rethrown on guest thread\n",
+               stderr);
   }
 }
 

@@ -28,8 +28,8 @@ u32 NativeThreadId();
 void SubmitBurst(const u8* burst);
 void ResumeRetained();   // the breakpoint may be over
 void DiscardRetained();  // the game has reset its FIFO
-// Frame-buffer copies in this guest range are checked after everything submitted before. Any thread.
-// False: there is no consumer to leave it to, or the caller is it.
+// Frame-buffer copies in this guest range are checked after everything submitted before. Any
+// thread. False: there is no consumer to leave it to, or the caller is it.
 bool QueueInvalidate(u32 guestAddress, u32 length);
 
 // For the statistics: the game is about to learn that a breakpoint was reached.

@@ -20,7 +20,8 @@ constexpr u32 kHeader = 3;
 bool IsDegenerate(GXPrimitive primitive, const u8* vertices, u32 bytes, u16 count) {
   if (primitive > GX_TRIANGLEFAN || count < 3) return false;
   const u32 size = bytes / count;
-  return size != 0 && bytes % count == 0 && std::memcmp(vertices, vertices + size, bytes - size) == 0;
+  return size != 0 && bytes % count == 0 &&
+         std::memcmp(vertices, vertices + size, bytes - size) == 0;
 }
 
 }  // namespace
@@ -42,9 +43,10 @@ bool TrySubmitRawDirectFifoDraw(const u8* packet, u32 packetBytes, GXPrimitive p
   if (IsDegenerate(primitive, vertices, bytes, vertexCount)) {
     static TraceBudget trace(16);
     if (trace.Take()) {
-      std::fprintf(stderr,
-                   "[gx] [kelvane-raw-degenerate-draw] vertices=%u bytes=%u identical_direct_records=1\n",
-                   vertexCount, packetBytes);
+      std::fprintf(
+          stderr,
+          "[gx] [kelvane-raw-degenerate-draw] vertices=%u bytes=%u identical_direct_records=1\n",
+          vertexCount, packetBytes);
     }
     return true;
   }
@@ -52,7 +54,8 @@ bool TrySubmitRawDirectFifoDraw(const u8* packet, u32 packetBytes, GXPrimitive p
   FifoTraces::DumpFontDraw(packet, packetBytes, vertexCount);
   {
     const KelvanePerformance::Measurement measurement(KelvanePerformance::raw_draw);
-    if (!ochre::gx::fifo::submit_raw_draw(primitive, format, vertices, vertexCount, bytes)) return false;
+    if (!ochre::gx::fifo::submit_raw_draw(primitive, format, vertices, vertexCount, bytes))
+      return false;
   }
   g_ochreFrameHadWork = true;
   static TraceBudget trace(8);

@@ -11,7 +11,8 @@ namespace {
 
 using namespace ochre::gx;
 
-// Remembers whether anything was really changed: then the renderer and cached lists must learn of it.
+// Remembers whether anything was really changed: then the renderer and cached lists must learn of
+// it.
 class LayoutChange {
  public:
   template <typename T>
@@ -84,7 +85,9 @@ void GxCpDecode::ApplyCpRegWrite(u8 address, u32 value) {
     case fifo::kCpVertexFormatC:
       if (low < GX_MAX_VTXFMT) LoadFormat(low, (address - fifo::kCpVertexFormatA) >> 4, value);
       break;
-    case fifo::kCpArrayBase: g_hleGxState.arrays[GX_VA_POS + low].base = GuestArrayBase(value); break;
+    case fifo::kCpArrayBase:
+      g_hleGxState.arrays[GX_VA_POS + low].base = GuestArrayBase(value);
+      break;
     case fifo::kCpArrayStride: g_hleGxState.arrays[GX_VA_POS + low].stride = value; break;
     default: break;
   }
@@ -98,8 +101,8 @@ bool GxStream::ApplyIndexedXfArrayForPacket(u8 opcode, u32 word) {
   const u64 bytes = u64{stride} * (word >> 16) + ((word >> 12) & 0xF) * 4 + 4;
   const u8* data = GuestToHostPtr(base, bytes);
   if (data == nullptr) return false;
-  GXSetArray(GXAttr{GX_POS_MTX_ARRAY + array}, data, static_cast<u32>(bytes), static_cast<u8>(stride),
-             false);
+  GXSetArray(GXAttr{GX_POS_MTX_ARRAY + array}, data, static_cast<u32>(bytes),
+             static_cast<u8>(stride), false);
   return true;
 }
 

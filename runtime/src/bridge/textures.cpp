@@ -34,23 +34,28 @@ Image DecodeImage(u32 image0) {
 }
 
 bool IsIndexed(u32 format) { return format >= GX_TF_C4 && format <= GX_TF_C14X2; }
-bool IsKnown(u32 format) { return format <= GX_TF_RGBA8 || IsIndexed(format) || format == GX_TF_CMPR; }
+bool IsKnown(u32 format) {
+  return format <= GX_TF_RGBA8 || IsIndexed(format) || format == GX_TF_CMPR;
+}
 
-u32 PaletteEntries(u32 format) { return format == GX_TF_C4 ? 16 : format == GX_TF_C8 ? 256 : 16384; }
+u32 PaletteEntries(u32 format) {
+  return format == GX_TF_C4 ? 16 : format == GX_TF_C8 ? 256 : 16384;
+}
 
 void TraceBind(u32 map, u32 address, const Image& image, u32 bytes, bool mipmap) {
   // Each kind of texture once, and the first binds of any kind.
   constexpr size_t kMostKinds = 64;
   static auto& kinds = *new std::set<std::tuple<u32, u32, u32, u32>>;
   static u32 lines = 0;
-  const bool isNew =
-      kinds.size() < kMostKinds && kinds.insert({map, image.width, image.height, image.format}).second;
+  const bool isNew = kinds.size() < kMostKinds &&
+                     kinds.insert({map, image.width, image.height, image.format}).second;
   if (!isNew && lines >= 32) return;
   ++lines;
-  std::fprintf(stderr,
-               "[gx] [kelvane-raw-texture] slot=%u address=0x%x width=%u height=%u format=%u bytes=%u "
-               "mipmap=%d\n",
-               map, address, image.width, image.height, image.format, bytes, mipmap ? 1 : 0);
+  std::fprintf(
+      stderr,
+      "[gx] [kelvane-raw-texture] slot=%u address=0x%x width=%u height=%u format=%u bytes=%u "
+      "mipmap=%d\n",
+      map, address, image.width, image.height, image.format, bytes, mipmap ? 1 : 0);
 }
 
 void BindPalette(u32 map, u32 tlut, u32 textureFormat) {
@@ -63,7 +68,8 @@ void BindPalette(u32 map, u32 tlut, u32 textureFormat) {
                           g_kelvaneTlutMemory.Generation(offset, bytes));
   if (textureFormat != GX_TF_C4 || ochre_async_decoder_enabled()) return;
   FifoTraces::DumpFontTexture(g_kelvaneRawBp.values[OfMap(kTextureImage0, map)],
-                              g_kelvaneRawBp.values[OfMap(kTextureImage3, map)], colors, format, entries);
+                              g_kelvaneRawBp.values[OfMap(kTextureImage3, map)], colors, format,
+                              entries);
 }
 
 }  // namespace
@@ -72,7 +78,8 @@ void BindTextureFromMemory(u32 map) {
   const KelvanePerformance::Measurement measurement(KelvanePerformance::texture_bind);
   const auto& values = g_kelvaneRawBp.values;
   const Image image = DecodeImage(values[OfMap(kTextureImage0, map)]);
-  if (!IsKnown(image.format)) throw std::runtime_error("Kelvane raw texture format is not yet verified");
+  if (!IsKnown(image.format))
+    throw std::runtime_error("Kelvane raw texture format is not yet verified");
   const bool mipmap = (values[OfMap(kTextureMode0, map)] >> 5 & 3) != 0;
   const u8 maxLod = static_cast<u8>(values[OfMap(kTextureMode1, map)] >> 12 & 0xF);
   const u32 bytes = GXGetTexBufferSize(image.width, image.height, image.format, mipmap, maxLod);
@@ -91,12 +98,14 @@ void LoadPalette(u32 trigger) {
   const u32 source = g_kelvaneRawBp.values[kTlutSource] << 5 | 0x80000000;
   const u32 bytes = (trigger >> 10 & 0x7FF) * 32;
   const u32 offset = (trigger & 0x3FF) * KelvaneTlutMemory::kBlockBytes;
-  KelvaneGxStream::Emit(KelvaneGxStream::TlutLoad{
-      .source = bytes == 0 ? nullptr : Memory::GetPointer(source, bytes), .tmemOffset = offset, .bytes = bytes});
+  KelvaneGxStream::Emit(
+      KelvaneGxStream::TlutLoad{.source = bytes == 0 ? nullptr : Memory::GetPointer(source, bytes),
+                                .tmemOffset = offset,
+                                .bytes = bytes});
   static TraceBudget trace(16);
   if (trace.Take()) {
-    std::fprintf(stderr, "[gx] [kelvane-raw-tlut-load] source=0x%x tmem=0x%x bytes=%u\n", source, offset,
-                 bytes);
+    std::fprintf(stderr, "[gx] [kelvane-raw-tlut-load] source=0x%x tmem=0x%x bytes=%u\n", source,
+                 offset, bytes);
   }
 }
 

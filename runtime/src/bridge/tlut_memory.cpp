@@ -24,7 +24,8 @@ void KelvaneTlutMemory::Load(u32 offset, const u8* source, u32 bytes) {
   }
   ++loads;
   if (bytes == 0) return;
-  const bool same = AllSet(&loaded_[offset], bytes) && std::memcmp(&data_[offset], source, bytes) == 0;
+  const bool same =
+      AllSet(&loaded_[offset], bytes) && std::memcmp(&data_[offset], source, bytes) == 0;
   if (same) return;  // games load the same palette again for each object
   std::memcpy(&data_[offset], source, bytes);
   std::memset(&loaded_[offset], 1, bytes);
@@ -36,12 +37,14 @@ void KelvaneTlutMemory::Load(u32 offset, const u8* source, u32 bytes) {
 const u8* KelvaneTlutMemory::Span(u32 offset, u32 bytes) const {
   const bool inside = offset <= kBytes && bytes <= kBytes - offset;
   if (!inside || !AllSet(loaded_.data() + offset, bytes)) {
-    throw std::runtime_error("Palette references TLUT bytes not loaded by the original GPU commands");
+    throw std::runtime_error(
+        "Palette references TLUT bytes not loaded by the original GPU commands");
   }
   return data_.data() + offset;
 }
 
 u64 KelvaneTlutMemory::Generation(u32 offset, u32 bytes) const {
   const auto first = generations_.begin() + offset / kBlockBytes;
-  return std::accumulate(first, generations_.begin() + (offset + bytes - 1) / kBlockBytes + 1, u64{0});
+  return std::accumulate(first, generations_.begin() + (offset + bytes - 1) / kBlockBytes + 1,
+                         u64{0});
 }

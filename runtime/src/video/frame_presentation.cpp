@@ -49,7 +49,8 @@ bool OpenFrame() {
 
 // Makes the newest copy into this buffer the picture of the open frame.
 bool SelectFrameBuffer(u32 frameBuffer) {
-  if (!g_ochreFrameActive || !GXSelectTrackedDisplayCopy(GuestToHostPtr(frameBuffer, 1))) return false;
+  if (!g_ochreFrameActive || !GXSelectTrackedDisplayCopy(GuestToHostPtr(frameBuffer, 1)))
+    return false;
   const std::lock_guard lock(g_viMutex);
   g_vi.selectedXfb = frameBuffer;
   g_vi.selectedXfbGeneration = g_vi.xfbReady.Generation(frameBuffer);
@@ -108,8 +109,8 @@ void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
     static TraceBudget trace(24);
     if (trace.Take()) {
       const std::lock_guard viLock(g_viMutex);
-      std::fprintf(stderr, "[gx] [kelvane-vi-xfb-selected] framebuffer=0x%x retrace=%u\n", frameBuffer,
-                   g_vi.retraceCount);
+      std::fprintf(stderr, "[gx] [kelvane-vi-xfb-selected] framebuffer=0x%x retrace=%u\n",
+                   frameBuffer, g_vi.retraceCount);
     }
     ShowSelected();
   } else if (!blank && g_ochreFrameHadWork) {
@@ -118,7 +119,8 @@ void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
 }
 
 void PresentNotedCopy() {
-  if (!g_kelvaneEarlyPresentPending.load(std::memory_order_acquire) || s_presentSequenceActive) return;
+  if (!g_kelvaneEarlyPresentPending.load(std::memory_order_acquire) || s_presentSequenceActive)
+    return;
   g_kelvaneEarlyPresentPending = false;
   const u32 frameBuffer = g_kelvaneEarlyPresentFb;
   if (frameBuffer == 0 || !KelvaneVideoShowsPicture()) return;
@@ -137,7 +139,8 @@ void VI_HLE_SetXfbReady(u32 frameBuffer) {
   g_vi.xfbReadyPending = true;
   g_vi.readyXfb = frameBuffer;
   if (frameBuffer != 0) g_vi.xfbReady.Announce(frameBuffer, ++g_vi.readyGeneration);
-  if (g_vi.nextFrameBuffer == 0 && g_vi.currentFrameBuffer == 0) g_vi.currentFrameBuffer = frameBuffer;
+  if (g_vi.nextFrameBuffer == 0 && g_vi.currentFrameBuffer == 0)
+    g_vi.currentFrameBuffer = frameBuffer;
   g_vi.nextFrameBuffer = frameBuffer;
 }
 
@@ -177,9 +180,10 @@ void BeginNextOchreFrameWithRetry(u32 timeoutMilliseconds) {
   static std::atomic<u32> s_beginExpiredLogCount{0};
   const u32 expired = s_beginExpiredLogCount++;
   if (expired < 256 || (expired & 0xFF) == 0) {
-    std::fprintf(stderr,
-                 "[gx] BeginOchreFrame retry EXPIRED after %u attempts; frame remains inactive (n=%u)\n",
-                 attempts, expired + 1);
+    std::fprintf(
+        stderr,
+        "[gx] BeginOchreFrame retry EXPIRED after %u attempts; frame remains inactive (n=%u)\n",
+        attempts, expired + 1);
   }
 }
 
