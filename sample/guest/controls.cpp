@@ -36,7 +36,7 @@ Controls ReadRemote(CpuContext* c) {
 Controls PlayByItself() {
   Controls controls;
   if (Game::phase != Game::kPlaying) {
-    controls.hop = Game::clock > 1;
+    controls.hop = Game::phase == Game::kOver ? Game::timeLeft < -3 : Game::clock > 1;
     return controls;
   }
   const Vec orb = Game::orb;
@@ -58,7 +58,7 @@ Controls PlayByItself() {
   controls.ahead = -way.z;
   controls.hop = goal.y - orb.y > 0.8f && nearest < 2;
   controls.dash = nearest > 4;
-  controls.call = Game::timeLeft < 20;
+  controls.call = Game::timeLeft < Game::roundTime / 3;
   controls.pointing = false;  // the lantern goes ahead of the orb
   return controls;
 }

@@ -14,7 +14,7 @@ inline constexpr u32 kState = 0x80640000;
 enum Phase : u32 { kTitle, kPlaying, kOver, kPaused };
 inline constexpr GuestWord phase{kState + 0x00};
 inline constexpr GuestReal clock{kState + 0x04};     // since the start, for everything that moves by itself
-inline constexpr GuestReal timeLeft{kState + 0x08};  // of the round
+inline constexpr GuestReal timeLeft{kState + 0x08};  // of the round; below 0: since its end
 inline constexpr GuestWord score{kState + 0x0C};
 inline constexpr GuestWord best{kState + 0x10};
 inline constexpr GuestWord newBest{kState + 0x14};    // 1: this round beat it
@@ -70,6 +70,7 @@ constexpr Spark SparkAt(u32 index) {
 inline constexpr GuestWord nextSpark{kState + 0xC4};
 
 inline constexpr GuestWord walking{kState + 0xC8};  // 1: seen through the orb's eyes
+inline constexpr GuestReal roundTime{kState + 0xCC};  // what a round begins with
 
 // ---- Art and level
 
@@ -93,5 +94,7 @@ f32 GroundHeight(f32 x, f32 z);
 inline constexpr f32 kOrbRadius = 0.5f;
 inline constexpr f32 kThornRadius = 0.6f;
 inline constexpr f32 kRound = 60;
+// When the game plays by itself, its watcher sees a round end, too.
+inline constexpr f32 kShortRound = 8;
 
 }  // namespace Game

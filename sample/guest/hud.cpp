@@ -104,7 +104,7 @@ void WriteRound() {
   Line time;
   Write(AddNumber(time, static_cast<u32>(std::ceil(left))), 320, 20, 30, hurry ? 0xFF8070FF : kWhite, kCentre);
   DrawBar(250, 54, 140, 4, 0x10081880);
-  DrawBar(250, 54, 140 * std::min(left / Game::kRound, 1.0f), 4, hurry ? 0xFF8070FF : kCool);
+  DrawBar(250, 54, 140 * std::min(left / Game::roundTime, 1.0f), 4, hurry ? 0xFF8070FF : kCool);
 
   if (Game::combo > 1 && Game::sinceCatch < 2) {
     const f32 pop = std::max(0.0f, 0.25f - Game::sinceCatch) * 60;

@@ -69,7 +69,7 @@ void ChangeView(CpuContext* c) {
 
 void BeginRound() {
   phase = kPlaying;
-  timeLeft = kRound;
+  timeLeft = f32{roundTime};
   score = 0;
   newBest = 0;
   combo = 0;
@@ -85,6 +85,7 @@ void BeginRound() {
 
 void EndRound(CpuContext* c) {
   phase = kOver;
+  timeLeft = 0;
   if (walking != 0) ChangeView(c);
   PlayNote(c, 69, 100);
   if (score <= best) return;
@@ -283,6 +284,7 @@ G(80012510) {
   const Frame frame(c, 0x20);
   const u32 retraces = r(3);
   const f32 step = static_cast<f32>(retraces) / 60;
+  roundTime = r(4) != 0 ? kShortRound : kRound;
   const Controls controls = r(4) != 0 ? PlayByItself() : ReadRemote(c);
   ChangePhase(c, controls);
   if (phase == kPaused) return;
@@ -297,6 +299,7 @@ G(80012510) {
   sinceHit += step;
   callTime = std::max<f32>(callTime - step, 0.0f);
   gold = Blend(gold, phase == kOver && newBest != 0 ? 1.0f : 0.0f, 1 - std::exp(-2 * step));
+  if (phase == kOver) timeLeft += -step;
   if (phase == kPlaying) {
     if (controls.call && callsLeft != 0) {
       callsLeft = 0;
