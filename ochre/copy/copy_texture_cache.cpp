@@ -179,11 +179,14 @@ void clear_copy_texture_cache() {
 void clear_display_copy_cache() { g_gxState.displayCopySource = {}; }
 
 void set_display_copy_present_source() {
-  const gfx::TexturePtr& texture = g_gxState.displayCopySource.texture;
+  DisplayCopySource& source = g_gxState.displayCopySource;
+  const gfx::TexturePtr& texture = source.texture;
   if (texture == nullptr) return;
-  webgpu::set_present_source_override(
-      webgpu::create_copy_bind_group(texture->view, webgpu::present_source().sampler), texture->texture,
-      {texture->width, texture->height, texture->depth}, texture->format);
+  if (!source.copyBindGroup) {
+    source.copyBindGroup = webgpu::create_copy_bind_group(texture->view, webgpu::present_source().sampler);
+  }
+  webgpu::set_present_source_override(source.copyBindGroup, texture->texture,
+                                      {texture->width, texture->height, texture->depth}, texture->format);
 }
 
 void enforce_copy_texture_budget() {

@@ -39,6 +39,7 @@ void CopyDisplay(bool clear, u32 lines) {
   DisplayCopySource& target = g_gxState.displayCopySource;
   if (target.texture == nullptr || gfx::Size{target.width, target.height} != size) {
     target.texture = gfx::new_render_texture(size.width, size.height, GX_TF_RGBA8, "Display Copy");
+    target.copyBindGroup = nullptr;
     target.width = size.width;
     target.height = size.height;
   }

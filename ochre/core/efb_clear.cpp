@@ -93,7 +93,7 @@ wgpu::RenderPipeline create_pipeline(const PipelineConfig& config) {
 
 void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, Size target, u64& bound) {
   if (!bind_pipeline(draw.pipeline, pass, bound, true)) return;
-  pass.SetBindGroup(1, g_uniformBindGroup, 1, &draw.uniformRange.offset);
+  bind_uniform(pass, draw.uniformRange.offset);
   pass.SetBlendConstant(&draw.clearColor);
   pass.SetViewport(0, 0, static_cast<f32>(target.width), static_cast<f32>(target.height), 0, 1);
   s64 x0 = 0, y0 = 0, x1 = target.width, y1 = target.height;

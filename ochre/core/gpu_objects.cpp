@@ -19,12 +19,12 @@ namespace ochre::gfx {
 wgpu::BindGroupLayout g_staticBindGroupLayout;
 wgpu::BindGroupLayout g_uniformBindGroupLayout;
 wgpu::BindGroup g_staticBindGroup;
-wgpu::BindGroup g_uniformBindGroup;
 
 namespace {
 
 constexpr u32 kUnusedFrames = 60;
 constexpr std::chrono::milliseconds kPipelineWaitPerFrame{4};
+constexpr size_t kMostUniformGroups = 4096;
 
 struct CachedBindGroup {
   wgpu::BindGroup group;
@@ -33,6 +33,15 @@ struct CachedBindGroup {
 // Under the GPU mutex.
 std::unordered_map<u64, CachedBindGroup> g_bindGroups;
 std::unordered_map<u64, wgpu::Sampler> g_samplers;
+
+// One group with a dynamic offset suits graphics cards. Software drivers copy the whole group
+// whenever its offset changes, which took longer than all other work for a draw (0.1 ms): there,
+// each offset gets a group of its own. Frames are alike, and so are their offsets.
+struct UniformGroups {
+  wgpu::BindGroup dynamic;                          // null: none, but
+  std::unordered_map<u32, wgpu::BindGroup> fixed;  // by offset; encoding thread
+};
+UniformGroups g_uniformGroups;
 
 // A cached object holds what its key names, so no other object can take the same address.
 template <class T>
@@ -101,6 +110,12 @@ wgpu::BindGroup CreateGroup(const char* label, const wgpu::BindGroupLayout& layo
   return webgpu::g_device.CreateBindGroup(&descriptor);
 }
 
+wgpu::BindGroup CreateUniformGroup(u32 offset) {
+  wgpu::BindGroupEntry entry = BufferEntry(0, g_uniformBuffer, gx::kMaxUniformSize);
+  entry.offset = offset;
+  return CreateGroup("Uniform Bind Group", g_uniformBindGroupLayout, {entry});
+}
+
 thread_local std::chrono::steady_clock::time_point t_pipelineDeadline{};
 
 }  // namespace
@@ -110,7 +125,7 @@ void create_shared_objects() {
   uniform.binding = 0;
   uniform.visibility = wgpu::ShaderStage::Vertex | wgpu::ShaderStage::Fragment;
   uniform.buffer.type = wgpu::BufferBindingType::Uniform;
-  uniform.buffer.hasDynamicOffset = true;
+  uniform.buffer.hasDynamicOffset = !webgpu::draws_in_software();
   uniform.buffer.minBindingSize = 0;
   g_staticBindGroupLayout =
       CreateLayout("Static Bind Group Layout", {StorageEntry(0), StorageEntry(1)});
@@ -118,14 +133,25 @@ void create_shared_objects() {
   g_staticBindGroup =
       CreateGroup("Static Bind Group", g_staticBindGroupLayout,
                   {BufferEntry(0, g_vertexBuffer), BufferEntry(1, g_storageBuffer)});
-  g_uniformBindGroup = CreateGroup("Uniform Bind Group", g_uniformBindGroupLayout,
-                                   {BufferEntry(0, g_uniformBuffer, gx::kMaxUniformSize)});
+  if (!webgpu::draws_in_software()) g_uniformGroups.dynamic = CreateUniformGroup(0);
+}
+
+void bind_uniform(const wgpu::RenderPassEncoder& pass, u32 offset) {
+  if (g_uniformGroups.dynamic) {
+    pass.SetBindGroup(1, g_uniformGroups.dynamic, 1, &offset);
+    return;
+  }
+  auto& groups = g_uniformGroups.fixed;
+  if (groups.size() >= kMostUniformGroups) groups.clear();
+  wgpu::BindGroup& group = groups[offset];
+  if (!group) group = CreateUniformGroup(offset);
+  pass.SetBindGroup(1, group);
 }
 
 void destroy_shared_objects() {
   clear_caches();
   g_staticBindGroup = nullptr;
-  g_uniformBindGroup = nullptr;
+  g_uniformGroups = {};
   g_staticBindGroupLayout = nullptr;
   g_uniformBindGroupLayout = nullptr;
 }

@@ -2,7 +2,7 @@
 // bind groups and samplers. The GPU mutex guards the caches.
 //
 // Shaders see: group 0 = staging buffers as read-only storage (binding 0 vertices, 1 arrays),
-// vertex stage only; group 1 = one uniform block of 3,840 bytes with a dynamic offset, both stages.
+// vertex stage only; group 1 = one uniform block of 3,840 bytes, both stages.
 #pragma once
 
 #include <webgpu/webgpu_cpp.h>
@@ -14,7 +14,6 @@ namespace ochre::gfx {
 extern wgpu::BindGroupLayout g_staticBindGroupLayout;
 extern wgpu::BindGroupLayout g_uniformBindGroupLayout;
 extern wgpu::BindGroup g_staticBindGroup;
-extern wgpu::BindGroup g_uniformBindGroup;
 
 // Ids of equal descriptors are equal. An entry unused for 60 frames is dropped, since it keeps
 // its textures alive.
@@ -22,6 +21,9 @@ u64 bind_group_ref(const wgpu::BindGroupDescriptor& descriptor);
 wgpu::BindGroup find_bind_group(u64 id);  // null: dropped
 wgpu::Sampler sampler_ref(const wgpu::SamplerDescriptor& descriptor);
 void clear_caches();
+
+// Makes the staged uniform block at this offset group 1. Encoding thread.
+void bind_uniform(const wgpu::RenderPassEncoder& pass, u32 offset);
 
 // Binds a registered pipeline on the encoding thread, unless `bound` says that it is. False: it is
 // not ready and the player prefers a missing draw to a wait; draws of persistent passes are always

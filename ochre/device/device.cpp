@@ -286,8 +286,9 @@ bool ChooseSurfaceConfiguration() {
   wgpu::SurfaceConfiguration& surface = g_graphicsConfig.surfaceConfiguration;
   surface = wgpu::SurfaceConfiguration();
   surface.format = format;
-  surface.usage =
-      (wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::CopySrc) & capabilities.usages;
+  surface.usage = (wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::CopySrc |
+                   wgpu::TextureUsage::CopyDst) &
+                  capabilities.usages;
   surface.presentMode = mode;
   return true;
 }
@@ -299,6 +300,8 @@ void ReleaseDevice() {
 }
 
 }  // namespace
+
+bool draws_in_software() { return g_adapterInfo.adapterType == wgpu::AdapterType::CPU; }
 
 bool initialize(OchreBackend backend) {
   if (!CreateInstance()) return false;

@@ -75,6 +75,8 @@ extern wgpu::BindGroup g_CopyBindGroup;
 // One attempt with one back end, after its window exists. False: try another. Main thread.
 bool initialize(OchreBackend backend);
 void shutdown();
+// No graphics card: the processor draws, and some calls that are free elsewhere cost dearly.
+bool draws_in_software();
 // Fatal when the device is gone; the one place where a loss is acted on.
 void fail_if_device_lost();
 // Lets the driver store its compiled pipelines. Any thread.

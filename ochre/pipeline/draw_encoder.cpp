@@ -23,8 +23,7 @@ void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncod
                       gfx::bind_pipeline(draw.fallbackPipeline, pass, state.pipeline, required));
   if (!bound) return;
 
-  const u32 offset = uniform.value_or(draw.uniform.range).offset;
-  pass.SetBindGroup(1, gfx::g_uniformBindGroup, 1, &offset);
+  gfx::bind_uniform(pass, uniform.value_or(draw.uniform.range).offset);
   if (draw.textureBindGroup && draw.textureBindGroup.Get() != state.textureBindGroup.Get()) {
     pass.SetBindGroup(2, draw.textureBindGroup);
     state.textureBindGroup = draw.textureBindGroup;

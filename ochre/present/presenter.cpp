@@ -92,11 +92,9 @@ wgpu::Texture AcquireSurfaceTexture() {
   return nullptr;
 }
 
-wgpu::CommandBuffer EncodeBlit(const wgpu::Texture& surfaceTexture,
-                               const PresentationImage& image) {
-  wgpu::CommandEncoderDescriptor encoderDescriptor;
-  encoderDescriptor.label = "Presentation encoder";
-  const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder(&encoderDescriptor);
+// A window that changed its size since the image was composed gets it stretched.
+void DrawToSurface(const wgpu::CommandEncoder& encoder, const wgpu::Texture& surfaceTexture,
+                   const PresentationImage& image) {
   wgpu::RenderPassColorAttachment color;
   color.view = surfaceTexture.CreateView();
   color.loadOp = wgpu::LoadOp::Clear;
@@ -113,13 +111,43 @@ wgpu::CommandBuffer EncodeBlit(const wgpu::Texture& surfaceTexture,
   pass.SetViewport(0, 0, static_cast<f32>(surface.width), static_cast<f32>(surface.height), 0, 1);
   pass.Draw(3);
   pass.End();
+}
+
+// A texture is the surface's for one frame only, so drawing into it needs a new view each time.
+// Some drivers make and free views only while the GPU stands still, and the device is locked
+// meanwhile: every other thread then waits for a whole frame. Copying needs no view.
+bool CanCopyToSurface(const wgpu::Texture& surfaceTexture, const PresentationImage& image) {
+  return (surfaceTexture.GetUsage() & wgpu::TextureUsage::CopyDst) != wgpu::TextureUsage::None &&
+         surfaceTexture.GetWidth() == image.texture.size.width &&
+         surfaceTexture.GetHeight() == image.texture.size.height;
+}
+
+wgpu::CommandBuffer EncodeBlit(const wgpu::Texture& surfaceTexture,
+                               const PresentationImage& image) {
+  wgpu::CommandEncoderDescriptor encoderDescriptor;
+  encoderDescriptor.label = "Presentation encoder";
+  const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder(&encoderDescriptor);
+  if (CanCopyToSurface(surfaceTexture, image)) {
+    wgpu::TexelCopyTextureInfo from;
+    from.texture = image.texture.texture;
+    wgpu::TexelCopyTextureInfo to;
+    to.texture = surfaceTexture;
+    encoder.CopyTextureToTexture(&from, &to, &image.texture.size);
+  } else {
+    DrawToSurface(encoder, surfaceTexture, image);
+  }
   wgpu::CommandBufferDescriptor bufferDescriptor;
   bufferDescriptor.label = "Presentation command buffer";
   return encoder.Finish(&bufferDescriptor);
 }
 
+wgpu::Future AllSubmittedWork() {
+  return webgpu::g_queue.OnSubmittedWorkDone(wgpu::CallbackMode::WaitAnyOnly,
+                                             [](wgpu::QueueWorkDoneStatus, wgpu::StringView) {});
+}
+
 // Keeps at most one present ahead of the GPU, which would only add delay between a button and its
-// picture. In short slices: a long wait may hold the device's own lock.
+// picture. In short slices: the library's long wait holds up submissions.
 class LatencyLimit {
  public:
   void WaitForLastPresent() {
@@ -128,16 +156,29 @@ class LatencyLimit {
       last_.reset();
     }
   }
-  void PresentSubmitted() {
-    last_ = webgpu::g_queue.OnSubmittedWorkDone(wgpu::CallbackMode::WaitAnyOnly,
-                                                [](wgpu::QueueWorkDoneStatus, wgpu::StringView) {});
-  }
+  void PresentSubmitted() { last_ = AllSubmittedWork(); }
   void Forget() { last_.reset(); }
 
  private:
   std::optional<wgpu::Future> last_;
 };
 LatencyLimit g_latencyLimit;  // the presenting thread
+
+// Asks again and again, since a wait inside the library would hold the same locks.
+void WaitForDrawing() {
+  constexpr s64 kPause = 400'000;
+  constexpr int kMostPauses = 1000;
+  const wgpu::Future drawn = AllSubmittedWork();
+  for (int pause = 0; pause < kMostPauses; ++pause) {
+    if (webgpu::g_instance.WaitAny(drawn, 0) != wgpu::WaitStatus::TimedOut) return;
+    platform::SleepUntil(platform::SteadyNanos() + kPause);
+  }
+}
+
+void WaitUntilDue(const PresentationJob& job) {
+  if (job.targetNanos != 0)
+    platform::SleepThenSpinUntil(static_cast<s64>(job.targetNanos), kSpinNanos);
+}
 
 struct JobTimes {
   u64 lock = 0, acquire = 0, encode = 0, submit = 0, schedule = 0, present = 0;
@@ -162,19 +203,28 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   if (!texture) return false;
   const wgpu::CommandBuffer commands = EncodeBlit(texture, *job.image);
   times.encode = Since(clock);
-  submit_staging_commands(commands);
+  // Without a graphics card, presenting waits until all that was submitted is drawn, and the device
+  // is locked meanwhile: the game and the frame worker would stand still for that time. So the next
+  // frame stays back until this image is drawn and presented.
+  const bool staysAlone = webgpu::draws_in_software();
+  if (staysAlone) WaitUntilDue(job);
+  std::unique_lock submissions(g_queueSubmitMutex);
+  webgpu::g_queue.Submit(1, &commands);
   times.submit = Since(clock);
-  if (job.targetNanos != 0)
-    platform::SleepThenSpinUntil(static_cast<s64>(job.targetNanos), kSpinNanos);
+  if (staysAlone) {
+    WaitForDrawing();
+  } else {
+    submissions.unlock();
+    WaitUntilDue(job);
+  }
   times.schedule = Since(clock);
   // The window may have changed while this image waited for its time.
   if (MustWaitForResize() || g_surfaceRecreatePending || !SurfaceFits()) return false;
-  {
-    // The library tells nothing about the present; the next acquire notices what went wrong.
-    const std::lock_guard submitLock(g_queueSubmitMutex);
-    wgpuSurfacePresent(webgpu::g_surface.Get());
-    g_latencyLimit.PresentSubmitted();
-  }
+  if (!staysAlone) submissions.lock();
+  // The library tells nothing about the present; the next acquire notices what went wrong.
+  wgpuSurfacePresent(webgpu::g_surface.Get());
+  g_latencyLimit.PresentSubmitted();
+  submissions.unlock();
   times.present = Since(clock);
   return true;
 }

@@ -62,9 +62,10 @@ struct CopyTextureRef {
   bool sampled = false;  // by a draw, since `texture` was made
 };
 
-// The framebuffer copy that is shown. Its bind group belongs to the present source.
+// The framebuffer copy that is shown.
 struct DisplayCopySource {
   gfx::TexturePtr texture;
+  wgpu::BindGroup copyBindGroup;  // for the copy pipeline; made when the texture is first shown
   u32 width = 0;
   u32 height = 0;
   u64 trackedCopy = 0;  // tag of the record of tracked display copies
