@@ -9,10 +9,11 @@ namespace {
 
 using namespace Scene;
 
-void UsePerspective() {
+void UsePerspective(bool mirrored) {
   constexpr f32 kDepth = -kNear / (kFar - kNear);
-  Draw::Transform(0x1020, {Draw::Bits(1 / (kHalfAngle * Aspect())), 0, Draw::Bits(1 / kHalfAngle), 0, Draw::Bits(kDepth),
-                           Draw::Bits(kDepth * kFar), 0});
+  const f32 across = mirrored ? kMirrorAcross : 1, down = mirrored ? kMirrorDown : 1;
+  Draw::Transform(0x1020, {Draw::Bits(across / (kHalfAngle * Aspect())), 0, Draw::Bits(down / kHalfAngle), 0,
+                           Draw::Bits(kDepth), Draw::Bits(kDepth * kFar), 0});
 }
 
 // Colour, how it fades (with the distance and its square), place in the world.
@@ -40,7 +41,7 @@ u32 ModuleColour(CpuContext* c, u32 number) {
 }
 
 void DrawWorld(const Camera& camera, bool garden, u32 comets) {
-  UsePerspective();
+  UsePerspective(camera.mirrored);
   PlaceLights(camera);
   DrawSky(camera, comets);
   if (garden) {
@@ -55,24 +56,35 @@ void DrawWorld(const Camera& camera, bool garden, u32 comets) {
   }
 }
 
-// The picture so far becomes the mirror's texture, and the next one begins empty.
+// Draws into the picture's upper left corner of this size. Points and lines shrink with it.
+void UseCorner(u32 width, u32 height, u32 pointSize) {
+  constexpr u32 kOrigin = 342;  // of the processor's coordinates
+  constexpr u32 kDepthRange = 0x4B7FFFFF;
+  const f32 halfWidth = static_cast<f32>(width) / 2, halfHeight = static_cast<f32>(height) / 2;
+  Draw::Transform(0x101A, {Draw::Bits(halfWidth), Draw::Bits(-halfHeight), kDepthRange, Draw::Bits(kOrigin + halfWidth),
+                           Draw::Bits(kOrigin + halfHeight), kDepthRange});
+  Draw::Pixel(0x21, (kOrigin + width - 1) << 12 | (kOrigin + height - 1));
+  Draw::Pixel(0x22, pointSize << 8 | pointSize / 2);
+}
+
+// What was drawn into the corner becomes the mirror's texture, and the picture begins empty.
 void KeepMirrorImage() {
   Draw::UseDepth(Draw::kWriteDepth);  // only what may be written is cleared
   Draw::UseBlending(Draw::kReplace);
   Draw::Pixel(0x49, 0);
-  Draw::Pixel(0x4A, 479 << 10 | 639);
+  Draw::Pixel(0x4A, (kMirrorHeight - 1) << 10 | (kMirrorWidth - 1));
   Draw::Pixel(0x4B, (kMirror & 0x1FFFFFFF) >> 5);
-  Draw::Pixel(0x4D, 320 / 4);  // tiles of 32 bytes in a row
-  Draw::Pixel(0x52, 0x10A43);  // RGB565, half as large, then clear
+  Draw::Pixel(0x4D, kMirrorWidth / 4);  // tiles of 32 bytes in a row
+  Draw::Pixel(0x52, 0x10843);  // RGB565, then clear
 }
 
 // Copies the picture's middle into memory, where the processor can read it some frames later.
 void CopyLight() {
-  Draw::Pixel(0x49, 208 << 10 | 288);
-  Draw::Pixel(0x4A, 63 << 10 | 63);
+  Draw::Pixel(0x49, 176 << 10 | 256);
+  Draw::Pixel(0x4A, 127 << 10 | 127);
   Draw::Pixel(0x4B, (kLightMeter & 0x1FFFFFFF) >> 5);
   Draw::Pixel(0x4D, 64 / 8);
-  Draw::Pixel(0x52, 0x18013);  // brightness, one byte a point
+  Draw::Pixel(0x52, 0x18213);  // brightness, one byte a point, half as large
 }
 
 u32 MeanLight() {
@@ -102,8 +114,10 @@ G(80012240) {
   const u32 title = ModuleColour(c, 3);
   Camera camera{View(Game::eye, Game::target), false};
   if (garden) {
+    UseCorner(kMirrorWidth, kMirrorHeight, 12);
     DrawWorld({camera.view * Scaled({1, -1, 1}), true}, true, comets);
     KeepMirrorImage();
+    UseCorner(640, 480, 24);
   }
   DrawWorld(camera, garden, comets);
   if (garden) {

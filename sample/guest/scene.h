@@ -17,8 +17,11 @@ inline constexpr f32 kFar = 120;
 inline constexpr f32 kHalfAngle = 0.4663f;  // tangent of 25 degrees
 inline f32 Aspect() { return Game::wide != 0 ? 16.0f / 9 : 4.0f / 3; }
 
-// The mirror image of a frame, half as large.
+// The mirror image of a frame. The ripples hide that it is drawn half as large.
 inline constexpr u32 kMirror = 0x80A00000;
+inline constexpr u32 kMirrorWidth = 328, kMirrorHeight = 248;
+// How much of it mirrors the screen. The ripples also show what lies some texels beyond.
+inline constexpr f32 kMirrorAcross = 320.0f / kMirrorWidth, kMirrorDown = 240.0f / kMirrorHeight;
 // How bright its middle is, 64 by 64 points.
 inline constexpr u32 kLightMeter = 0x80A40000;
 

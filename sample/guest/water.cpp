@@ -10,7 +10,7 @@ namespace {
 // Where a point of the water lies in the mirror image, as a texture coordinate: the same place as on
 // the screen, since the surface maps onto itself.
 Matrix MirrorPlace(const Matrix& view) {
-  const f32 across = 0.5f / (kHalfAngle * Aspect()), down = -0.5f / kHalfAngle;
+  const f32 across = 0.5f * kMirrorAcross / (kHalfAngle * Aspect()), down = -0.5f * kMirrorDown / kHalfAngle;
   Matrix place;
   for (int column = 0; column < 4; ++column) {
     const f32 depth = -view.rows[2][column];
@@ -57,7 +57,7 @@ void DrawWater(const Camera& camera) {
   Draw::Transform(0x1040, {0x006, 0x004});
   Draw::Transform(0x1050, {0x3D, 0x3D});
 
-  Draw::Bind(0, {kMirror, 320, 240, 4, 0x90});
+  Draw::Bind(0, {kMirror, kMirrorWidth, kMirrorHeight, 4, 0x90});
   Draw::Bind(1, {Game::Asset(Assets::kRippleTexture), 64, 64, 3});
   Draw::Pixel(0x00, 0x10012);     // two coordinates, one colour, one indirect stage
   Draw::Pixel(0x28, 0x40);
