@@ -15,6 +15,9 @@ enum SampleOption : u32 {
   kOptionCount,
 };
 
+// What the fault option asks for.
+enum SampleFault : u32 { kTrap = 1, kCallOfNothing, kNarrowRegisterRead };
+
 inline u32 Option(CpuContext* c, SampleOption option) {
   r(3) = option;
   ICALL(kOptionFunction);

@@ -204,8 +204,15 @@ G(80012170) {
 // A thread that does one thing. r3 = what it adds
 G(80012178) { sw(kShortRuns, lw(kShortRuns) + r(3)); }
 
-// A thread that fails.
-G(8001217C) { PPC_TrapWord(31, r(3), 0); }
+// A thread that fails in the way that the option asks for.
+G(8001217C) {
+  switch (Option(c, kFaultOption)) {
+    case kTrap: PPC_TrapWord(31, r(3), 0); break;
+    case kCallOfNothing: ICALL(0); break;
+    case kNarrowRegisterRead: r(3) = lbz(0xCC003000); break;  // the register has 32 bits
+    default: break;
+  }
+}
 
 G(80012180) {
   const Frame frame(c, 0x20);

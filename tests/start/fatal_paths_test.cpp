@@ -5,9 +5,10 @@
 #include <sstream>
 #include <thread>
 
-#include "tests/support/program_run.h"
-#include "tests/support/temporary_folder.h"
 #include "tests/support/player_windows.h"
+#include "tests/support/program_run.h"
+#include "tests/support/run_logs.h"
+#include "tests/support/temporary_folder.h"
 
 namespace {
 
@@ -31,19 +32,9 @@ class Program {
   }
 
   fs::path Data() const { return home_ / "UserData"; }
-  fs::path LogFolder() const {
-    const fs::directory_iterator first(Data() / "Logs");
-    return first->path();
-  }
+  fs::path LogFolder() const { return ::LogFolder(Data()); }
   std::string Transcript() const { return ReadFile(LogFolder() / "console.log"); }
-  std::string CrashFiles() const {
-    std::string names;
-    for (const auto& entry : fs::directory_iterator(LogFolder())) {
-      const std::string name = entry.path().filename();
-      if (name.starts_with("crash_")) names += name + " ";
-    }
-    return names;
-  }
+  std::string CrashFiles() const { return ::CrashFiles(Data()); }
 
  private:
   static fs::path BuiltProgram() { return FAILING_GAME; }

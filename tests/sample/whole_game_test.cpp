@@ -1,0 +1,214 @@
+// The real program with the sample game, from its start to the end of a round: what it counts, shows, plays and keeps;
+// and how it ends when one of the game's threads fails.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+#include "tests/sample/game_report.h"
+#include "tests/sample/sample_installation.h"
+#include "tests/support/run_logs.h"
+
+namespace {
+
+// ---- Counters
+
+struct Range {
+  u32 word, least, most;
+};
+
+void ExpectRanges(const GameReport& report, std::initializer_list<Range> ranges) {
+  for (const Range& range : ranges) {
+    SCOPED_TRACE(testing::Message() << "result " << std::hex << range.word - Result::kBlock);
+    ASSERT_TRUE(report.contains(range.word));
+    EXPECT_GE(report.at(range.word), range.least);
+    EXPECT_LE(report.at(range.word), range.most);
+  }
+}
+
+// ---- Picture
+
+struct Colour {
+  int red, green, blue;
+};
+
+class Picture {
+ public:
+  explicit Picture(const std::filesystem::path& file) : bytes_(ReadFile(file)) {}
+  bool IsSound() const { return bytes_.size() >= 54 && bytes_.size() >= Number(10) + Row() * Height(); }
+  u32 Width() const { return Number(18); }
+  u32 Height() const { return Number(22); }
+
+  // The mean of a rectangle.
+  Colour Mean(u32 left, u32 top, u32 width, u32 height) const {
+    f64 blue = 0, green = 0, red = 0;
+    for (u32 y = top; y < top + height; ++y) {
+      const char* point = &bytes_[Number(10) + (Height() - 1 - y) * Row() + left * 3];
+      for (u32 x = 0; x < width; ++x, point += 3) {
+        blue += static_cast<u8>(point[0]);
+        green += static_cast<u8>(point[1]);
+        red += static_cast<u8>(point[2]);
+      }
+    }
+    const f64 points = width * height;
+    return {static_cast<int>(red / points), static_cast<int>(green / points), static_cast<int>(blue / points)};
+  }
+
+ private:
+  u32 Number(size_t at) const {
+    u32 number;
+    std::memcpy(&number, &bytes_[at], sizeof number);
+    return number;
+  }
+  size_t Row() const { return (Width() * 3 + 3) & ~3u; }
+  std::string bytes_;
+};
+
+struct Probe {
+  const char* what;
+  u32 left, top, width, height;
+  Colour colour;
+};
+
+constexpr Probe kProbes[] = {
+    {"sky", 150, 15, 60, 30, {188, 106, 127}},
+    {"island", 380, 400, 200, 60, {63, 78, 61}},
+    {"pillar", 365, 115, 35, 60, {72, 79, 125}},
+    {"water", 500, 180, 150, 60, {132, 81, 120}},
+    {"orb", 470, 285, 30, 28, {58, 107, 175}},
+    {"score", 45, 42, 78, 26, {160, 126, 136}},
+    {"clock", 462, 24, 26, 22, {164, 129, 144}},
+    {"corner", 0, 440, 40, 40, {53, 68, 60}},
+};
+
+void ExpectColours(const Picture& picture) {
+  ASSERT_TRUE(picture.IsSound());
+  ASSERT_EQ(picture.Width(), 939u);
+  ASSERT_EQ(picture.Height(), 480u);
+  for (const Probe& probe : kProbes) {
+    const Colour is = picture.Mean(probe.left, probe.top, probe.width, probe.height), was = probe.colour;
+    const int difference =
+        std::max({std::abs(is.red - was.red), std::abs(is.green - was.green), std::abs(is.blue - was.blue)});
+    EXPECT_LE(difference, 12) << probe.what << " is {" << is.red << ", " << is.green << ", " << is.blue << "}";
+  }
+}
+
+// ---- Sound
+
+constexpr u32 kRate = 44100;
+
+// The left side of a recording.
+std::vector<f32> ReadSound(const std::filesystem::path& file) {
+  constexpr size_t kHeader = 44, kFrame = 8;
+  const std::string bytes = ReadFile(file);
+  std::vector<f32> sound;
+  for (size_t at = kHeader; at + kFrame <= bytes.size(); at += kFrame) {
+    std::memcpy(&sound.emplace_back(), &bytes[at], sizeof(f32));
+  }
+  return sound;
+}
+
+f64 Level(const std::vector<f32>& sound, size_t first, size_t count) {
+  f64 energy = 0;
+  for (size_t i = first; i < first + count; ++i) energy += f64{sound[i]} * sound[i];
+  return std::sqrt(energy / static_cast<f64>(count));
+}
+
+f64 Strength(const std::vector<f32>& sound, size_t first, size_t count, f64 frequency) {
+  f64 real = 0, imaginary = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const f64 turn = 2 * std::numbers::pi * static_cast<f64>(i);
+    const f64 sample = sound[first + i] * (0.5 - 0.5 * std::cos(turn / static_cast<f64>(count)));
+    real += sample * std::cos(turn * frequency / kRate);
+    imaginary += sample * std::sin(turn * frequency / kRate);
+  }
+  return std::hypot(real, imaginary) / static_cast<f64>(count);
+}
+
+void ExpectMusic(const std::vector<f32>& sound) {
+  constexpr size_t kTenth = kRate / 10;
+  ASSERT_GT(sound.size(), 8 * kRate);
+  u32 silent = 0, longest = 0, loud = 0;
+  for (size_t at = 0; at + kTenth <= sound.size(); at += kTenth) {
+    const bool heard = Level(sound, at, kTenth) > 0.005;
+    silent = heard ? 0 : silent + 1;
+    loud += heard;
+    if (loud != 0) longest = std::max(longest, silent);
+  }
+  // A busy machine makes short gaps, and the recording goes on while the program ends.
+  EXPECT_LT(longest, 15u);
+  EXPECT_GT(loud, 60u);
+
+  // The song is in A minor: the white keys. Wrong rates would shift it onto the others.
+  constexpr bool kBlack[12] = {false, true, false, false, true, false, true, false, false, true, false, true};
+  f64 white = 0, black = 0;
+  for (size_t at = 2 * kRate; at + kRate < sound.size(); at += kRate) {
+    for (u32 key = 0; key < 12; ++key) {
+      (kBlack[key] ? black : white) += Strength(sound, at, kRate, 220 * std::exp2(key / 12.0));
+    }
+  }
+  EXPECT_GT(white, 8 * black);
+}
+
+// ---- Tests
+
+TEST(WholeGame, PlaysARoundAndKeepsItsScore) {
+  const SampleInstallation game;
+  const std::string picture = game / "picture.bmp", sound = game / "sound.wav";
+  const ProgramRun run =
+      game.Play(560, {.program = RECORD_SOUND,
+                      .arguments = {sound, game.Program()},
+                      .environment = {"OXBARROW_GPU_CAPTURE_FRAME=300", "OXBARROW_GPU_CAPTURE_PATH=" + picture},
+                      .seconds = 200});
+  ASSERT_EQ(run.exitCode, 0) << run.output;
+  const GameReport report = ReadGameReport(run.output);
+  constexpr u32 kAny = ~0u;
+  ExpectRanges(report, {{Result::kMagicWord, Result::kMagic, Result::kMagic},
+                        {Result::kStage, 8, 8},
+                        {Result::kChecksRun, 80, kAny},
+                        {Result::kChecksFailed, 0, 0},
+                        {Result::kFrames, 560, 560},
+                        {Result::kRetraces, 620, kAny},
+                        {Result::kThreadSwitches, 1000, 2000},
+                        {Result::kAlarms, 12, 20},
+                        {Result::kIpcReplies, 25, 60},
+                        {Result::kSoundMails, 3000, kAny},
+                        {Result::kSoundBuffers, 3000, kAny},
+                        {Result::kRemoteCallbacks, 3, 3},
+                        {Result::kDiscBytes, 100'000, 400'000},
+                        {Result::kModuleBinds, 5, 5},
+                        {Result::kLightAverage, 60, 160},
+                        {Result::kScore, 10, 2000},
+                        {Result::kBestScore, 100, 2000},
+                        {Result::kSaveState, 2, 2}});
+  ExpectColours(Picture(picture));
+  ExpectMusic(ReadSound(sound));
+
+  // The same folder again. The checks before the first picture add ten to the best score that they find.
+  const ProgramRun again = game.Play(1);
+  EXPECT_EQ(again.exitCode, 0) << again.output;
+  EXPECT_EQ(ReadGameReport(again.output)[Result::kBestScore], report.at(Result::kBestScore) + 10);
+}
+
+TEST(WholeGame, AFailingThreadEndsItWithAReport) {
+  const struct {
+    int fault;
+    const char* crashFile;
+    const char* said;
+  } cases[] = {
+      {1, "crash_exception.txt ", "PowerPC trap condition fired"},
+      {2, "crash_missing_target.txt ", "target 0x0 "},
+      {3, "crash_access_violation.txt ", "0xCC003000"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.fault);
+    const SampleInstallation game;
+    const ProgramRun run = game.Play(1, {.environment = {"OXBARROW_SAMPLE_FAULT=" + std::to_string(c.fault)}});
+    EXPECT_EQ(run.exitCode, 1);
+    EXPECT_EQ(CrashFiles(game.Data()), c.crashFile);
+    EXPECT_NE(run.output.find(c.said), std::string::npos) << run.output;
+  }
+}
+
+}  // namespace
