@@ -13,6 +13,7 @@
 #include "ochre/device/names.h"
 #include "ochre/log/log.h"
 #include "ochre/window/window.h"
+#include "platform/memory_reuse.h"
 
 namespace ochre {
 
@@ -323,6 +324,8 @@ bool initialize(OchreBackend backend) {
   }
   if (!RequestAdapter(type)) return fail();
   ReadAdapterInfo();
+  // The driver's scratch memory for a picture is megabytes, freed after each.
+  if (draws_in_software()) platform::KeepFreedMemory();
   wgpu::Limits supported;
   g_adapter.GetLimits(&supported);
   if (!RequestDevice(RequiredLimits(supported))) return fail();
