@@ -43,7 +43,7 @@ u32 ModuleColour(CpuContext* c, u32 number) {
 void DrawWorld(const Camera& camera, bool garden, u32 comets) {
   UsePerspective(camera.mirrored);
   PlaceLights(camera);
-  DrawSky(camera, comets);
+  DrawSky(camera, garden, comets);
   if (garden) {
     DrawIsland(camera);
     DrawPillars(camera);

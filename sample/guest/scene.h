@@ -36,7 +36,7 @@ void DrawGlow(const Camera& camera, Vec at, f32 size, u32 colour);
 void UseHaze(bool on);
 
 // `comets`: the colour of those that pass, 0 for none.
-void DrawSky(const Camera& camera, u32 comets);
+void DrawSky(const Camera& camera, bool garden, u32 comets);
 void DrawIsland(const Camera& camera);
 void DrawPillars(const Camera& camera);
 void DrawWater(const Camera& camera);

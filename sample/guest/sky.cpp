@@ -27,8 +27,9 @@ u32 MixColours(u32 a, u32 b, f32 t) {
   return mixed;
 }
 
-void DrawDome() {
-  for (u32 band = 0; band + 1 < std::size(kBands); ++band) {
+// `fromBand`: 1 leaves out what the water hides.
+void DrawDome(u32 fromBand) {
+  for (u32 band = fromBand; band + 1 < std::size(kBands); ++band) {
     Draw::Begin(Draw::kTriangleStrip, 0, (kSegments + 1) * 2);
     for (u32 segment = 0; segment <= kSegments; ++segment) {
       const f32 angle = kTurn * static_cast<f32>(segment) / kSegments;
@@ -91,7 +92,7 @@ void DrawComets(const Camera& camera, u32 colour) {
 
 }  // namespace
 
-void DrawSky(const Camera& camera, u32 comets) {
+void DrawSky(const Camera& camera, bool garden, u32 comets) {
   // The sky is as far from every place.
   Camera sky = camera;
   for (auto& row : sky.view.rows) row[3] = 0;
@@ -101,7 +102,7 @@ void DrawSky(const Camera& camera, u32 comets) {
   Draw::UsePlainColours(Draw::kColourOnly);
   Draw::UseDepth(Draw::kIgnoreDepth);
   Draw::UseBlending(Draw::kReplace);
-  DrawDome();
+  DrawDome(garden ? 1 : 0);
   Draw::UseBlending(Draw::kAdd);
   DrawStars();
   Draw::UseBlending(Draw::kReplace);
