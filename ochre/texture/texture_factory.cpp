@@ -165,3 +165,5 @@ TexturePtr new_conv_texture(u32 width, u32 height, u32 gxFormat, std::string_vie
 u64 ochre_get_texture_upload_bytes_total() { return ochre::gfx::g_textureUploadBytesTotal; }
 
 void ochre_set_parallel_texture_decode(bool enabled) { ochre::gfx::g_parallelTextureDecode = enabled; }
+
+void ochre_set_gpu_cmpr_decode(bool) {}  // CMPR is decoded on the processor: nothing to switch yet

@@ -1,4 +1,4 @@
-// Until the overlay and the services around it are built: nothing is shown, asked or announced.
+// The overlay and the services around it are not built yet: nothing is shown, asked or announced.
 #include "overlay/discord_presence.h"
 #include "overlay/key_icons.h"
 #include "overlay/settings_overlay.h"

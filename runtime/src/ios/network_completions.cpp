@@ -1,4 +1,4 @@
-// Until the network devices are built: nothing waits for the network.
+// There are no network devices yet, so no request of the game can be waiting for the network.
 #include "ios/guest_completions.h"
 
 bool Network_HLE_ProcessCompletions(CpuContext*) { return false; }
