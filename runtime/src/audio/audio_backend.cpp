@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
-#include <cstdlib>
 #include <string_view>
 
 #include "big_endian.h"
+#include "platform/environment.h"
 #include "platform/precise_sleep.h"
 
 namespace {
@@ -38,11 +38,6 @@ std::vector<u32> DeviceIds() {
   std::vector<u32> devices(ids, ids + count);
   SDL_free(ids);
   return devices;
-}
-
-bool WantsSdlResampler() {
-  const char* value = std::getenv("OXBARROW_AUDIO_SDL_RESAMPLER");
-  return value && std::string_view(value) == "1";
 }
 
 }  // namespace
@@ -85,7 +80,7 @@ bool AudioBackend::Init(u32 rate, u32 channels) {
 // Floats at the device's own rate, which it plays as they are; else the guest's samples.
 AudioBackend::Format AudioBackend::ChooseFormatLocked(u32 rate, u32 channels) {
   SDL_AudioSpec device;
-  ownResampler_ = channels == 2 && !WantsSdlResampler() &&
+  ownResampler_ = channels == 2 && !platform::IsSwitchedOn("OXBARROW_AUDIO_SDL_RESAMPLER") &&
                   SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &device, nullptr) &&
                   device.freq > 0 && resampler_.SetUp(rate, static_cast<u32>(device.freq));
   if (ownResampler_) return {SDL_AUDIO_F32LE, sizeof(f32), channels, static_cast<u32>(device.freq)};

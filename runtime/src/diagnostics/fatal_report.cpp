@@ -1,14 +1,12 @@
 #include "diagnostics/fatal_report.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <iostream>
 #include <string>
 #include <thread>
-
-#include <atomic>
 
 #include "cpu_context_scope.h"
 #include "diagnostics/guest_state_dump.h"
@@ -18,6 +16,7 @@
 #include "embedded_image.h"
 #include "memory/flat_address_space.h"
 #include "platform/dialogs.h"
+#include "platform/environment.h"
 #include "platform/process.h"
 #include "runtime_config.h"
 
@@ -34,11 +33,6 @@ std::atomic<const char*> g_reportingThread{nullptr};
 constexpr unsigned kReportingSeconds = 30;
 
 bool ReportedByThisThread() { return g_reportingThread.load() == &t_identity; }
-
-bool IsAutomatedProbe() {
-  const char* value = std::getenv("OXBARROW_AUTOMATED_PROBE");
-  return value && std::string_view(value) == "1";
-}
 
 std::string PopupText(std::string_view reason, std::string_view details) {
   constexpr size_t kShownDetails = 4096;
@@ -95,7 +89,7 @@ void WriteCrashLog(std::string_view reason, std::string_view details, const u32*
 }  // namespace
 
 void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) noexcept try {
-  if (IsAutomatedProbe()) {
+  if (platform::IsSwitchedOn("OXBARROW_AUTOMATED_PROBE")) {
     std::fprintf(stderr, "[runtime] [probe-fatal-dialog-suppressed] %.*s: %.*s\n",
                  static_cast<int>(reason.size()), reason.data(), static_cast<int>(details.size()),
                  details.data());

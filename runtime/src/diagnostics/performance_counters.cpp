@@ -1,9 +1,9 @@
 #include "diagnostics/performance_counters.h"
 
-#include <cstdlib>
 #include <ostream>
 #include <string_view>
 
+#include "platform/environment.h"
 #include "platform/precise_sleep.h"
 
 namespace KelvanePerformance {
@@ -11,10 +11,7 @@ namespace KelvanePerformance {
 std::array<Counter, kCounterCount> counters;
 
 bool Enabled() {
-  static const bool enabled = [] {
-    const char* value = std::getenv("OXBARROW_KELVANE_PERFORMANCE_TRACE");
-    return value && std::string_view(value) == "1";
-  }();
+  static const bool enabled = platform::IsSwitchedOn("OXBARROW_KELVANE_PERFORMANCE_TRACE");
   return enabled;
 }
 

@@ -1,13 +1,9 @@
 #include "os/verbose_trace.h"
 
-#include <cstdlib>
-#include <string_view>
+#include "platform/environment.h"
 
 bool KelvaneVerboseTraceEnabled() {
-  static const bool enabled = [] {
-    const char* value = std::getenv("OXBARROW_KELVANE_VERBOSE_TRACE");
-    return value && std::string_view(value) == "1";
-  }();
+  static const bool enabled = platform::IsSwitchedOn("OXBARROW_KELVANE_VERBOSE_TRACE");
   return enabled;
 }
 
