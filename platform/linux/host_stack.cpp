@@ -76,7 +76,7 @@ HostFrame DescribeHostAddress(u64 address) {
   std::vector<HostFrame> frames;
   for (int i = dropped; i < count; ++i) {
     frames.push_back(DescribeHostAddress(reinterpret_cast<u64>(addresses[i])));
-  };
+  }
   return frames;
 } catch (...) {
   return {};

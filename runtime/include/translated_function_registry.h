@@ -76,6 +76,13 @@ struct TranslatedFunctionInfo {
   TranslatedFunction invoke = nullptr;     // null: cannot be called
   u8 rawDispatchable = 0;
   u8 kind = kBaseTranslated;
+
+  // Whether dispatchers put r14..r31 back after a call: host functions know nothing of the guest's
+  // calling convention. The context load returns with another guest thread's registers on purpose.
+  bool PreservesGprs() const {
+    constexpr u32 kNativeContextLoad = 0x801A1F58;
+    return kind == kNative && guestAddress != kNativeContextLoad;
+  }
 };
 
 // One remembered lookup of a thread; a null record remembers that there is none.

@@ -32,8 +32,6 @@ constexpr u32 MemoSlot(u32 guestAddress) {
 
 // The game's scene-renderer creation, with its path mask in r4.
 constexpr u32 kCreateSceneRenderer = 0x8023BD38;
-// Returns with the registers of another guest thread.
-constexpr u32 kNativeContextLoad = 0x801A1F58;
 
 struct CallTarget {
   u32 guestAddress;
@@ -165,8 +163,8 @@ const TranslatedFunctionInfo* ResolveCpuTargetInfo(u32 guestAddress) {
 }
 
 void InvokeTranslatedFunction(const TranslatedFunctionInfo& target, CpuContext* context) {
-  const bool preserveGprs = target.kind == kNative && target.guestAddress != kNativeContextLoad;
-  Call({target.guestAddress, target.invoke, target.fprSaveMask & kNonvolatileFprMask, preserveGprs},
+  Call({target.guestAddress, target.invoke, target.fprSaveMask & kNonvolatileFprMask,
+        target.PreservesGprs()},
        context);
 }
 

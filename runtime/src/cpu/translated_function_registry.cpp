@@ -88,10 +88,6 @@ bool IndexLocked(RegistryState& state, u64 index) {
   return true;
 }
 
-// The context load of the product that replaces this function returns with other registers than
-// it was called with, on purpose.
-constexpr u32 kNativeContextLoad = 0x801A1F58;
-
 void RebuildIndicesLocked(RegistryState& state) {
   state.addressIndex.clear();
   state.addressEntries.clear();
@@ -109,9 +105,8 @@ void RebuildIndicesLocked(RegistryState& state) {
     const TranslatedFunctionInfo& info = state.functions[index];
     if (!info.invoke || !info.rawDispatchable) continue;
     if (state.table && info.kind != kNative) continue;
-    const bool preserveGprs = info.kind == kNative && address != kNativeContextLoad;
     state.dynamicRawEntries.push_back({address, info.invoke, info.fprSaveMask & kNonvolatileFprMask,
-                                       static_cast<u8>(preserveGprs ? 1 : 0)});
+                                       static_cast<u8>(info.PreservesGprs() ? 1 : 0)});
   }
   std::sort(state.dynamicRawEntries.begin(), state.dynamicRawEntries.end(),
             [](const RawDispatchRecord& a, const RawDispatchRecord& b) {

@@ -18,12 +18,13 @@ constexpr u32 kQueueTail = 0x8067E474;
 constexpr u32 kSystemTimeOffset = 0x800030D8;
 constexpr u32 kInsertAlarm = 0x804DE9A0;  // the game's own routine
 
-// Offsets in the game's alarm record.
+// Offsets in the game's alarm record, and its size.
 constexpr u32 kHandler = 0x00;
 constexpr u32 kFireTime = 0x08;
 constexpr u32 kPrevious = 0x10;
 constexpr u32 kNext = 0x14;
 constexpr u32 kPeriod = 0x18;
+constexpr u32 kAlarmSize = 0x30;
 
 thread_local constinit bool t_processing = false;
 
@@ -87,6 +88,12 @@ u64 OsHleInternal::ReadSystemTime() {
     low = PPC_Mftb();
   } while (high != PPC_Mftbu());
   return (u64{high} << 32 | low) + Memory::Read64(kSystemTimeOffset);
+}
+
+std::optional<OsHleInternal::NextAlarm> OsHleInternal::FindNextAlarm() {
+  const u32 alarm = Memory::Read32(kQueueHead);
+  if (alarm == 0 || !Memory::Contains(alarm, kAlarmSize)) return std::nullopt;
+  return NextAlarm{alarm, Memory::Read64(alarm + kFireTime)};
 }
 
 bool OsHleInternal::ProcessAlarmQueue(CpuContext* context, s32 maxCount) {

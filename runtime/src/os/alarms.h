@@ -6,6 +6,8 @@
 // Threads: main thread.
 #pragma once
 
+#include <optional>
+
 #include "cpu_context.h"
 
 namespace OsHleInternal {
@@ -15,6 +17,13 @@ bool ProcessAlarmQueue(CpuContext* context, s32 maxCount);
 
 // The game's clock in ticks of 60.75 MHz: the time base plus the game's own offset.
 u64 ReadSystemTime();
+
+// The alarm that is due first, and when, by that clock. Nothing when the queue is empty.
+struct NextAlarm {
+  u32 address;
+  u64 fireTime;
+};
+std::optional<NextAlarm> FindNextAlarm();
 }  // namespace OsHleInternal
 
 // The same on a copy of the current context, when there is one and interrupts are on.

@@ -15,9 +15,6 @@
 
 namespace {
 
-constexpr u32 kAlarmQueueHead = 0x8067E470;
-constexpr u32 kAlarmSize = 48;
-constexpr u32 kAlarmFireTime = 8;
 constexpr u32 kDecrementerCallback = 0x804DEDFC;  // the game's own: fires due alarms
 constexpr u32 kDecrementerException = 8;
 constexpr u32 kReadyQueuesWord = 0x8067E4F8;  // non-zero: a thread can run
@@ -34,21 +31,14 @@ void TraceIdle(const CpuContext& idle) {
                Memory::Read32(0x8060B5B0));
 }
 
-// The first alarm of the game's queue; 0 when there is none.
-u32 FirstAlarm() {
-  const u32 alarm = Memory::Read32(kAlarmQueueHead);
-  return alarm != 0 && Memory::Contains(alarm, kAlarmSize) ? alarm : 0;
-}
-
 void FireFirstAlarm(const CpuContext& idle) {
-  const u32 alarm = FirstAlarm();
-  if (alarm == 0) return;
-  if (OsHleInternal::ReadSystemTime() < Memory::Read64(alarm + kAlarmFireTime)) return;
+  const auto alarm = OsHleInternal::FindNextAlarm();
+  if (!alarm || OsHleInternal::ReadSystemTime() < alarm->fireTime) return;
   const u32 osContext = Memory::Read32(kCurrentOsContextWord);
   static TraceBudget trace(12);
   if (trace.Take()) {
     std::fprintf(stderr, "[os] [kelvane-decrementer] alarm=0x%x callback=0x%x context=0x%x\n",
-                 alarm, Memory::Read32(alarm), osContext);
+                 alarm->address, Memory::Read32(alarm->address), osContext);
   }
   const DispatchScope dispatching(g_dispatchingKelvaneAlarm);
   RunGuestInterruptHandler(idle, kDecrementerCallback, kDecrementerException, osContext);
@@ -56,13 +46,12 @@ void FireFirstAlarm(const CpuContext& idle) {
 
 // The steady time at which the first alarm is due, if that is before `limit`.
 s64 FirstAlarmDeadline(s64 now, s64 limit) {
-  const u32 alarm = FirstAlarm();
-  if (alarm == 0) return limit;
-  const u64 due = Memory::Read64(alarm + kAlarmFireTime);
+  const auto alarm = OsHleInternal::FindNextAlarm();
+  if (!alarm) return limit;
   const u64 time = OsHleInternal::ReadSystemTime();
-  if (due <= time) return now;
+  if (alarm->fireTime <= time) return now;
   // 243 ticks last 4000 ns. A limit of a few milliseconds keeps the product small.
-  const u64 ticks = std::min(due - time, static_cast<u64>(limit - now));
+  const u64 ticks = std::min(alarm->fireTime - time, static_cast<u64>(limit - now));
   return std::min(limit, now + static_cast<s64>(ticks * 4000 / 243));
 }
 

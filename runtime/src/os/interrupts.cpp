@@ -171,8 +171,8 @@ void PollFull(CpuContext* context, u32 target) {
 
 // Shows the enable flag in the game's current context, where its own code looks for it.
 void MirrorEnableFlag(bool enabled) {
-  const u32 address = Memory::Read32(kCurrentOsContextWord) + kContextState;
-  u8* state = MemoryInline::WritableHost<2>(address);
+  const u32 context = Memory::Read32(kCurrentOsContextWord);
+  u8* state = context != 0 ? MemoryInline::WritableHost<2>(context + kContextState) : nullptr;
   if (!state) return;
   const u16 before = LoadBigEndian<u16>(state);
   const u16 after = static_cast<u16>(enabled ? before | 2 : before & ~2);

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
-#include <string_view>
 
 #include "bridge/guest_pointer.h"
 #include "bridge/gx_gpu_thread.h"
-#include "diagnostics/fatal_report.h"
 #include "config/window_placement.h"
+#include "diagnostics/fatal_report.h"
 #include "gx/gx_copy.h"
 #include "input/input_latency.h"
 #include "input/keyboard_mouse.h"
@@ -16,6 +14,7 @@
 #include "ochre.h"
 #include "os/verbose_trace.h"
 #include "overlay/settings_overlay.h"
+#include "platform/environment.h"
 #include "platform/precise_sleep.h"
 #include "registers/system_registers.h"
 #include "video/vi_state.h"
@@ -34,10 +33,7 @@ std::atomic<u32> g_kelvaneEarlyPresentFb{0};
 std::atomic<bool> g_kelvaneEarlyPresentPending{false};
 
 bool KelvanePresentOnCopyEnabled() {
-  static const bool enabled = [] {
-    const char* value = std::getenv("OXBARROW_KELVANE_PRESENT_ON_COPY");
-    return value && std::string_view(value) == "1";
-  }();
+  static const bool enabled = platform::IsSwitchedOn("OXBARROW_KELVANE_PRESENT_ON_COPY");
   return enabled;
 }
 
@@ -66,8 +62,6 @@ void ShowSelected() {
 void ForgetPresentedCopy() {
   const std::lock_guard lock(g_viMutex);
   g_vi.xfbReady.Presented(g_vi.selectedXfb, g_vi.selectedXfbGeneration);
-  g_vi.xfbReadyPending = false;
-  g_vi.readyXfb = 0;
 }
 
 void StartNextFrame() {
@@ -136,12 +130,7 @@ bool PresentSequenceActive() { return s_presentSequenceActive; }
 
 void VI_HLE_SetXfbReady(u32 frameBuffer) {
   const std::lock_guard lock(g_viMutex);
-  g_vi.xfbReadyPending = true;
-  g_vi.readyXfb = frameBuffer;
   if (frameBuffer != 0) g_vi.xfbReady.Announce(frameBuffer, ++g_vi.readyGeneration);
-  if (g_vi.nextFrameBuffer == 0 && g_vi.currentFrameBuffer == 0)
-    g_vi.currentFrameBuffer = frameBuffer;
-  g_vi.nextFrameBuffer = frameBuffer;
 }
 
 void VI_HLE_NoteKelvaneXfbCopied(u32 frameBuffer) {

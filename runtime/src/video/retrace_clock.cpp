@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
-#include <cstdlib>
 #include <optional>
-#include <string_view>
 
 #include "audio/audio_dma.h"
 #include "cpu_context_scope.h"
+#include "diagnostics/performance_counters.h"
 #include "guest_memory.h"
 #include "input/event_service.h"
 #include "os/guest_handlers.h"
@@ -83,11 +82,7 @@ std::optional<s64> DueTime() {
 
 // How evenly retraces arrive, every five seconds, for performance work.
 void TraceCadence(s64 dueTime) {
-  static const bool enabled = [] {
-    const char* value = std::getenv("OXBARROW_KELVANE_PERFORMANCE_TRACE");
-    return value && std::string_view(value) == "1";
-  }();
-  if (!enabled) return;
+  if (!KelvanePerformance::Enabled()) return;
   struct Window {
     s64 start;
     u64 delivered = 0;
@@ -150,8 +145,6 @@ void AdvanceRetrace(CpuContext* context, s64 dueTime, bool present) {
     const std::lock_guard lock(g_viMutex);
     StartClockLocked();
     retraceCount = ++g_vi.retraceCount;
-    g_vi.field ^= 1;
-    g_vi.currentFrameBuffer = g_vi.nextFrameBuffer;
     g_vi.lastRetrace = dueTime;
   }
   if (AcceptsInterrupts(context)) DeliverViInterrupt(*context);

@@ -33,20 +33,13 @@ struct ViState {
   // The clock's own.
   bool started = false;
   u32 retraceCount = 0;
-  u8 field = 0;
   s64 lastRetrace = 0;  // steady nanoseconds
   s64 retracePeriodUs = 16'666;
-
-  // Frame buffers by guest address, 0 = none.
-  u32 nextFrameBuffer = 0;     // shown from the next retrace on
-  u32 currentFrameBuffer = 0;  // latched at the last one
 
   // Presentation's.
   KelvaneXfbReady::Tracker xfbReady;
   u64 readyGeneration = 0;  // the last one handed out
-  bool xfbReadyPending = false;
-  u32 readyXfb = 0;
-  u32 selectedXfb = 0;
+  u32 selectedXfb = 0;  // the frame buffer chosen for the next picture, by guest address
   u64 selectedXfbGeneration = 0;
 
   s64 NextDue() const { return lastRetrace + retracePeriodUs * 1000; }
