@@ -114,6 +114,16 @@ void LogSummary(const Picture& picture, const OchreWindowSize& size) {
             << " presentAspect=" << (picture.wide ? "16:9" : "4:3") << std::endl;
 }
 
+// Elsewhere the graphics system is told how many frames may wait behind the shown one. Here that
+// follows from the renderer's present mode, so there is only something to say.
+void LimitPresentQueue() {
+  if (!RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::present_queue_limit,
+                                        "OXBARROW_KELVANE_PRESENT_QUEUE_LIMIT", true)) {
+    return;
+  }
+  std::cerr << "[runtime] present_queue_limit: left to the renderer's present mode" << std::endl;
+}
+
 }  // namespace
 
 void StartRenderer() {
@@ -139,6 +149,7 @@ void StartRenderer() {
   ochre_set_efb_persistence(true);
   std::cerr << "[gx] [kelvane-efb-persistence] hardware EFB survives host presentation boundaries"
             << std::endl;
+  LimitPresentQueue();
   if (RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::keyboard_icons,
                                        "OXBARROW_KELVANE_KEYBOARD_ICONS", false) &&
       KelvaneKeyIcons::Generate(dataFolder)) {
