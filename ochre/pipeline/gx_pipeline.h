@@ -22,12 +22,9 @@ void shutdown();
 wgpu::RenderPipeline create_pipeline(const PipelineConfig& config);
 void clear_shader_module_cache();
 
-struct TextureBindGroup {
-  u64 id = 0;
-  wgpu::BindGroup group;  // null: the shader samples nothing
-};
-// For the textures that g_gxState holds now. Recording thread, with the GPU mutex.
-TextureBindGroup build_bind_groups(const ShaderInfo& info);
+// For the textures that g_gxState holds now; null: the shader samples nothing. Recording thread,
+// with the GPU mutex.
+wgpu::BindGroup build_bind_groups(const ShaderInfo& info);
 
 // Encodes one draw; leaves it out when its pipeline is not ready and may be skipped. `required`
 // draws are waited for. `uniform` stands in for the draw's own block.

@@ -101,7 +101,7 @@ GroupKey MakeKey(const ShaderInfo& info) {
   return key;
 }
 
-TextureBindGroup CreateGroup(const GroupKey& key) {
+wgpu::BindGroup CreateGroup(const GroupKey& key) {
   Entries entries = EmptyEntries();
   for (u32 map = 0; map < kTexMapCount; ++map) {
     if (key.views[map] == 0) continue;
@@ -109,8 +109,7 @@ TextureBindGroup CreateGroup(const GroupKey& key) {
     entries[2 * map].textureView = bind.texture->view;
     entries[2 * map + 1].sampler = gfx::sampler_ref(bind.get_descriptor());
   }
-  const u64 id = gfx::bind_group_ref(Descriptor("GX Texture Bind Group", entries));
-  return {id, gfx::find_bind_group(id)};
+  return gfx::find_bind_group(gfx::bind_group_ref(Descriptor("GX Texture Bind Group", entries)));
 }
 
 struct Memo {
@@ -118,11 +117,21 @@ struct Memo {
   u32 frame = 0;
   u64 hash = 0;
   GroupKey key;
-  TextureBindGroup result;
+  wgpu::BindGroup group;
 };
 // Direct-mapped. An entry counts for its frame only: later its textures may be gone and their
 // addresses reused.
 std::array<Memo, 1024> sMemo;
+u32 sLastCleanup = 0;
+
+// Old entries would keep the textures of their frames alive.
+void ForgetOldGroups(u32 frame) {
+  if (frame - sLastCleanup < 64) return;
+  sLastCleanup = frame;
+  for (Memo& memo : sMemo) {
+    if (memo.valid && memo.frame != frame) memo = {};
+  }
+}
 
 }  // namespace
 
@@ -147,17 +156,18 @@ void DestroyTextureGroupObjects() {
 
 const wgpu::BindGroupLayout& TextureGroupLayout() { return sTextureBindGroupLayout; }
 
-TextureBindGroup build_bind_groups(const ShaderInfo& info) {
+wgpu::BindGroup build_bind_groups(const ShaderInfo& info) {
   if ((info.texMapsUsed | info.indTexMaps) == 0) return {};
   const GroupKey key = MakeKey(info);
   const u64 hash = XXH3_64bits(&key, sizeof(key));
   const u32 frame = gfx::current_frame();
+  ForgetOldGroups(frame);
   Memo& memo = sMemo[hash % sMemo.size()];
   if (!memo.valid || memo.frame != frame || memo.hash != hash ||
       std::memcmp(&memo.key, &key, sizeof(key)) != 0) {
     memo = {true, frame, hash, key, CreateGroup(key)};
   }
-  return memo.result;
+  return memo.group;
 }
 
 }  // namespace ochre::gx

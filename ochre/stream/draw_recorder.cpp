@@ -111,7 +111,7 @@ void RecordUnmerged(const Draw& draw) {
 
   const PipelineState& state = resolve_pipeline_state(draw.primitive, draw.format);
   resolve_sampled_textures(state.info);
-  TextureBindGroup textures = build_bind_groups(state.info);
+  wgpu::BindGroup textures = build_bind_groups(state.info);
   gfx::push_draw_command(DrawData{
       .pipeline = state.pipeline,
       .fallbackPipeline = state.fallbackPipeline,
@@ -122,8 +122,7 @@ void RecordUnmerged(const Draw& draw) {
       .indexCount = u32(indices.size()),
       .instanceCount = InstanceCount(draw),
       .expanded = is_expanded(draw.primitive),
-      .textureBindGroupId = textures.id,
-      .textureBindGroup = std::move(textures.group),
+      .textureBindGroup = std::move(textures),
       .dstAlpha = state.dstAlpha == -1 ? -1 : g_gxState.dstAlpha,
   });
   g_gxState.stateDirty = false;

@@ -126,7 +126,7 @@ u64 find_pipeline(ShaderType, const gx::PipelineConfig&, CreatePipeline) {
 namespace ochre::gx {
 
 wgpu::RenderPipeline create_pipeline(const PipelineConfig&) { return nullptr; }
-TextureBindGroup build_bind_groups(const ShaderInfo&) { return {}; }
+wgpu::BindGroup build_bind_groups(const ShaderInfo&) { return {}; }
 UniformBuildResult build_uniform(const ShaderInfo&, u32, const BindGroupRanges&) { return {}; }
 void resolve_sampled_textures(const ShaderInfo&) {}
 void invalidate_static_texture_cache() { ++g_renderer.textureInvalidations; }
