@@ -5,7 +5,9 @@
 #include "gx/gx_texture.h"
 #include "ochre/api/register_shadow.h"
 #include "ochre/log/log.h"
+#include "ochre/stream/command_format.h"
 #include "ochre/stream/stream_writer.h"
+#include "ochre/texture/texture_object.h"
 
 using namespace ochre;
 using namespace ochre::gx;
@@ -28,16 +30,6 @@ void SetFilter(GXTexObj* object, GXTexFilter minFilter, GXTexFilter magFilter) {
 
 u32 EncodeLod(f32 lod) { return u32(std::clamp(lod, 0.0f, 10.0f) * 16.0f); }
 
-u32 Width(const GXTexObj& object) {
-  return object.width != 0 ? object.width : get_bits(object.image0, 0, 10) + 1;
-}
-u32 Height(const GXTexObj& object) {
-  return object.height != 0 ? object.height : get_bits(object.image0, 10, 10) + 1;
-}
-u32 Format(const GXTexObj& object) {
-  return object.format != kFormatFromImage0 ? object.format : get_bits(object.image0, 20, 4);
-}
-
 void InitObject(GXTexObj* object, const void* data, u16 width, u16 height, GXTexFmt format,
                 GXTexWrapMode wrapS, GXTexWrapMode wrapT, bool mipmap) {
   if (s_nextObjectId == 0) Log.fatal("texObj ID overflow");
@@ -59,10 +51,9 @@ void InitObject(GXTexObj* object, const void* data, u16 width, u16 height, GXTex
   }
 }
 
-// The registers of a map: seven groups of four, in two blocks.
-u32 MapRegister(u32 group, u32 map) { return (0x80 + (map >= 4 ? 0x20 : 0) + group * 4 + (map & 3)) << 24; }
+u32 MapRegister(fifo::TexMapRegister group, u32 map) { return fifo::tex_map_register(group, map) << 24; }
 
-void WriteMapRegister(u32& word, u32 group, u32 map) {
+void WriteMapRegister(u32& word, fifo::TexMapRegister group, u32 map) {
   word = (word & 0xFFFFFF) | MapRegister(group, map);
   fifo::write_bp(word);
 }
@@ -120,16 +111,16 @@ void GXDestroyTexObj(GXTexObj* object) { object->id = 0; }
 
 void* GXGetTexObjUserData(const GXTexObj* object) { return reinterpret_cast<void*>(object->userData); }
 void* GXGetTexObjData(const GXTexObj* object) { return reinterpret_cast<void*>(object->data); }
-u16 GXGetTexObjWidth(const GXTexObj* object) { return u16(Width(*object)); }
-u16 GXGetTexObjHeight(const GXTexObj* object) { return u16(Height(*object)); }
-GXTexFmt GXGetTexObjFmt(const GXTexObj* object) { return GXTexFmt{Format(*object)}; }
+u16 GXGetTexObjWidth(const GXTexObj* object) { return u16(gfx::width_of(*object)); }
+u16 GXGetTexObjHeight(const GXTexObj* object) { return u16(gfx::height_of(*object)); }
+GXTexFmt GXGetTexObjFmt(const GXTexObj* object) { return GXTexFmt{gfx::format_of(*object)}; }
 GXTexWrapMode GXGetTexObjWrapS(const GXTexObj* object) { return GXTexWrapMode{get_bits(object->mode0, 0, 2)}; }
 GXTexWrapMode GXGetTexObjWrapT(const GXTexObj* object) { return GXTexWrapMode{get_bits(object->mode0, 2, 2)}; }
 bool GXGetTexObjMipMap(const GXTexObj* object) { return object->flags & kTexObjMipmapped; }
 u32 GXGetTexObjTlut(const GXTexObj* object) { return object->tlutName; }
 
 void GXLoadTexObj(GXTexObj* object, GXTexMapID map) {
-  enum Group { Mode0, Mode1, Image0, Image1, Image2, Image3, Palette };
+  using enum fifo::TexMapRegister;
   WriteMapRegister(object->mode0, Mode0, map);
   WriteMapRegister(object->mode1, Mode1, map);
   WriteMapRegister(object->image0, Image0, map);
@@ -146,9 +137,9 @@ void GXLoadTexObj(GXTexObj* object, GXTexMapID map) {
   fifo::write_subcommand(fifo::kSubBindTexture);
   fifo::write_u8(u8(map));
   fifo::write_u64(object->data);
-  fifo::write_u32(Width(*object));
-  fifo::write_u32(Height(*object));
-  fifo::write_u32(Format(*object));
+  fifo::write_u32(gfx::width_of(*object));
+  fifo::write_u32(gfx::height_of(*object));
+  fifo::write_u32(gfx::format_of(*object));
   fifo::write_u32(object->tlutName);
   fifo::write_u8(object->flags & kTexObjMipmapped);
   fifo::write_u32(object->id);

@@ -1,13 +1,11 @@
 #include "ochre/api/vertex_writer.h"
 
-#include <cstdlib>
-#include <string_view>
-
 #include "gx/gx_vertex.h"
 #include "ochre/api/register_shadow.h"
 #include "ochre/api/vertex_conversion.h"
 #include "ochre/log/log.h"
 #include "ochre/stream/stream_control.h"
+#include "platform/environment.h"
 
 using namespace ochre;
 using namespace ochre::gx;
@@ -169,10 +167,7 @@ void CloseDraw() {
 
 // The bytes then wait for the next drain, which saves one for each draw.
 bool DrainsLazily() {
-  static const bool lazy = [] {
-    const char* value = std::getenv("OXBARROW_OCHRE_LAZY_END_DRAIN");
-    return value != nullptr && std::string_view(value) == "1";
-  }();
+  static const bool lazy = platform::IsSwitchedOn("OXBARROW_OCHRE_LAZY_END_DRAIN");
   return lazy;
 }
 

@@ -9,6 +9,7 @@
 #include "ochre/core/staging.h"
 #include "ochre/shader/key_queries.h"
 #include "ochre/shader/uniform_members.h"
+#include "ochre/texture/texture_object.h"
 
 namespace ochre::gx {
 
@@ -203,10 +204,9 @@ f32 RenderScaleBias(const gfx::TextureBind& bind) {
 Vec4 TexSizeBias(u32 map) {
   const gfx::TextureBind& bind = get_texture(map);
   const GXTexObj_& object = bind.texObj;
-  const u32 width = object.width != 0 ? object.width : (object.image0 & 0x3FF) + 1;
-  const u32 height = object.height != 0 ? object.height : (object.image0 >> 10 & 0x3FF) + 1;
   const f32 bias = static_cast<f32>(static_cast<s8>(object.mode0 >> 9 & 0xFF)) / 32;
-  return {static_cast<f32>(width), static_cast<f32>(height), bias + RenderScaleBias(bind), 0};
+  return {static_cast<f32>(gfx::width_of(object)), static_cast<f32>(gfx::height_of(object)),
+          bias + RenderScaleBias(bind), 0};
 }
 
 void PutMember(BlockWriter& out, UniformMember member, u32 index, const ShaderInfo& info,

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "ochre/shader/key_queries.h"
+#include "ochre/state/vertex_size.h"
 
 namespace ochre::gx {
 namespace {
@@ -59,10 +60,9 @@ std::string fetch_color_attr(const AttrConfig& record, const Source& source) {
                      source.offset, source.littleEndian);
 }
 
-u32 attr_comp_type_size(const AttrConfig& record) {
-  constexpr u32 kSizes[] = {1, 1, 2, 2, 4};
+u32 normal_component_size(const AttrConfig& record) {
   if (record.compType > GX_F32) Log.fatal("attr_comp_type_size: Unimplemented {}", record.compType);
-  return kSizes[record.compType];
+  return comp_type_size(GX_VA_NRM, GXCompType{record.compType});
 }
 
 }  // namespace
@@ -107,7 +107,7 @@ std::string normal_group_load(const ShaderConfig& config, u32 group, std::string
   if (record.type == GX_NONE || record.cnt != kNormalTripleComponents)
     return vtx_attr(config, GX_VA_NRM);
   const bool indexPerVector = record.indexCount == 3;
-  const u32 elementOffset = indexPerVector ? 0 : group * 3 * attr_comp_type_size(record);
+  const u32 elementOffset = indexPerVector ? 0 : group * 3 * normal_component_size(record);
   return fetch_attr(
       record, Locate(config, GX_VA_NRM, vertex, indexPerVector ? group : 0, elementOffset), 3);
 }

@@ -31,13 +31,14 @@ inline constexpr u32 kAttrCount = GX_VA_MAX_ATTR;
 // OchreSetViewportPolicy: game space is render space, nothing is scaled.
 inline constexpr u32 kViewportPassThrough = 2;
 
+// Framebuffer copies: vertical filter and sample position without any effect.
+inline constexpr std::array<u8, 7> kNeutralCopyFilter{0, 0, 21, 22, 21, 0, 0};
+inline constexpr u8 kNeutralCopySample = 6;
+
 // The next value of a counter that never gives the same value twice (decoding thread).
 u32 next_gx_state_epoch();
 
 struct GXState {
-  using CopyTextureKey = gx::CopyTextureKey;
-  using CopyTextureRef = gx::CopyTextureRef;
-
   GXState();
 
   // ---- Transform and lighting (XF) ----

@@ -15,6 +15,8 @@ using Vec4 = std::array<f32, 4>;
 using Matrix3x4 = std::array<Vec4, 3>;  // rows
 using Matrix4x4 = std::array<Vec4, 4>;  // rows
 
+inline constexpr f32 kByteToFloat = 1.0f / 255.0f;  // of a colour's components
+
 struct PnMtx {
   Matrix3x4 pos{};
   Matrix3x4 nrm{};  // 3 x 3; the last column is unused

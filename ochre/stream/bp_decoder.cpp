@@ -18,7 +18,6 @@ constexpr Module Log{"ochre::gx::fifo"};
 constexpr u32 kWriteMask = 0xFE;
 constexpr u32 kInvalidateTextures = 0x66;
 constexpr u32 kAllBits = 0xFFFFFF;
-constexpr f32 kByteToFloat = 1.0f / 255.0f;
 
 // The fields of one register value.
 class Bits {
@@ -316,11 +315,10 @@ void SetFog(u32 address, Bits value) {
 
 // A setting that equals the default is as good as none.
 void RefreshCopyFilterFlags() {
-  constexpr std::array<u8, 7> kNeutralFilter{0, 0, 21, 22, 21, 0, 0};
-  constexpr std::array<u8, 2> kCentre{6, 6};
+  constexpr std::array<u8, 2> kCentre{kNeutralCopySample, kNeutralCopySample};
   g_gxState.copyAntialias = false;
   for (const auto& sample : g_gxState.copySamplePattern) g_gxState.copyAntialias |= sample != kCentre;
-  g_gxState.copyVerticalFilter = g_gxState.copyVFilter != kNeutralFilter;
+  g_gxState.copyVerticalFilter = g_gxState.copyVFilter != kNeutralCopyFilter;
 }
 
 void SetSamplePattern(u32 index, Bits value) {
@@ -391,9 +389,8 @@ void LoadTlut(Bits value) {
   g_gxState.tluts[name].loadedEntries = u16(value(10, 10) + 1);
 }
 
-// Two blocks of seven groups: maps 0-3 at 0x80, 4-7 at 0xA0.
 void SetTexMapRegister(u32 address, u32 word) {
-  enum Group { Mode0, Mode1, Image0, Image1, Image2, Image3, Palette };
+  using enum TexMapRegister;
   GXTexObj_& object = g_gxState.loadedTexObjs[(address & 3) + (address >= 0xA0 ? 4 : 0)];
   const auto store = [word](u32& field) {
     if (field == word) return false;
@@ -401,7 +398,7 @@ void SetTexMapRegister(u32 address, u32 word) {
     mark_dirty();
     return true;
   };
-  switch ((address & 0x1F) / 4) {
+  switch (TexMapRegister{(address & 0x1F) / 4}) {
     case Mode0: store(object.mode0); return;
     case Mode1: store(object.mode1); return;
     case Image0:

@@ -58,6 +58,12 @@ inline constexpr u8 kCpVertexFormatC = 0x90;
 inline constexpr u8 kCpArrayBase = 0xA0;  // refused: arrays are host memory here
 inline constexpr u8 kCpArrayStride = 0xB0;
 
+// BP registers of the texture maps: groups of four, for maps 0-3 from 0x80 and maps 4-7 from 0xA0.
+enum class TexMapRegister : u32 { Mode0, Mode1, Image0, Image1, Image2, Image3, Palette };
+constexpr u32 tex_map_register(TexMapRegister group, u32 map) {
+  return 0x80 + (map >= 4 ? 0x20 : 0) + static_cast<u32>(group) * 4 + (map & 3);
+}
+
 // XF registers.
 inline constexpr u16 kXfRegisters = 0x1000;  // below: matrices and lights
 inline constexpr u16 kXfVertexContents = 0x1008;  // colours, normals, texture coordinates of a vertex

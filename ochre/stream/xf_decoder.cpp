@@ -13,8 +13,6 @@ namespace {
 
 constexpr Module Log{"ochre::gx::fifo"};
 
-constexpr f32 kByteToFloat = 1.0f / 255.0f;
-
 Vec4 ColorFromWord(u32 rgba) {
   return {f32(rgba >> 24) * kByteToFloat, f32(rgba >> 16 & 0xFF) * kByteToFloat,
           f32(rgba >> 8 & 0xFF) * kByteToFloat, f32(rgba & 0xFF) * kByteToFloat};

@@ -19,11 +19,18 @@ struct TextureShape {
   bool operator==(const TextureShape&) const = default;
 };
 
+constexpr u32 width_of(const GXTexObj_& object) {
+  return object.width != 0 ? object.width : (object.image0 & 0x3FF) + 1;
+}
+constexpr u32 height_of(const GXTexObj_& object) {
+  return object.height != 0 ? object.height : (object.image0 >> 10 & 0x3FF) + 1;
+}
+constexpr u32 format_of(const GXTexObj_& object) {
+  return object.format != kFormatFromImage0 ? object.format : object.image0 >> 20 & 0xF;
+}
+
 constexpr TextureShape shape_of(const GXTexObj_& object) {
-  TextureShape shape;
-  shape.width = object.width != 0 ? object.width : (object.image0 & 0x3FF) + 1;
-  shape.height = object.height != 0 ? object.height : (object.image0 >> 10 & 0x3FF) + 1;
-  shape.format = object.format != kFormatFromImage0 ? object.format : object.image0 >> 20 & 0xF;
+  TextureShape shape{width_of(object), height_of(object), format_of(object)};
   if (object.flags & kTexObjMipmapped) {
     const u32 largestLevel = object.mode1 >> 8 & 0xFF;  // in sixteenths
     const u32 fullChain = 32 - static_cast<u32>(__builtin_clz(std::max(shape.width, shape.height)));
