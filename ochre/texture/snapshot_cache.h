@@ -49,6 +49,7 @@ class RawTextureSnapshotCache {
 
   void Clear();
 
+  const Limits& limits() const { return limits_; }
   const Statistics& statistics() const { return statistics_; }
   u64 size() const { return entries_.size(); }
   u64 source_size() const { return sourceBytes_; }

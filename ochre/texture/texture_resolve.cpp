@@ -3,7 +3,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <string_view>
+#include <string>
 
 #include "ochre/copy/copy_texture_cache.h"
 #include "ochre/core/config.h"
@@ -13,6 +13,7 @@
 #include "ochre/texture/snapshot_cache.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"
+#include "platform/environment.h"
 
 namespace ochre::gx {
 namespace {
@@ -30,6 +31,7 @@ struct Caches {
   RawTextureSnapshotCache snapshots{{.sourceBytes = 64 * kMiB, .entries = 2048, .keepVariants = false}};
   RawTextureSnapshotCache palettes{{.sourceBytes = 32 * kMiB, .entries = 4096, .keepVariants = true}};
   gfx::PaletteCache convertedCopies;
+  u64 paletteDigests = 0;  // computed so far
   bool sampledSinceInvalidation = false;
 };
 
@@ -78,23 +80,22 @@ void TraceAllocation(const void* data, const TextureShape& shape, u64 sourceByte
 
 // One line every five seconds about the caches, for those who ask.
 void ReportCaches(const Caches& caches) {
-  static const bool wanted = [] {
-    const char* value = std::getenv("OXBARROW_KELVANE_PERFORMANCE_TRACE");
-    return value != nullptr && std::string_view(value) == "1";
-  }();
+  static const bool wanted = platform::IsSwitchedOn("OXBARROW_KELVANE_PERFORMANCE_TRACE");
   static auto next = std::chrono::steady_clock::now();
   if (!wanted || std::chrono::steady_clock::now() < next) return;
   next = std::chrono::steady_clock::now() + std::chrono::seconds(5);
-  const auto report = [](const char* name, const RawTextureSnapshotCache& cache) {
+  const auto report = [](const char* name, const RawTextureSnapshotCache& cache, const std::string& digests) {
     const RawTextureSnapshotCache::Statistics& s = cache.statistics();
     Log.report(OCHRE_LOG_INFO,
                "[{}] lookups={} hits={} misses={} evictions={} replacements={} key_probes={} byte_validations={} "
-               "generation_hits={} entries={} source_bytes={}",
+               "generation_hits={}{} entries={} source_bytes={} source_budget={} entry_limit={}",
                name, s.lookups, s.hits, s.misses, s.evictions, s.replacements, s.keyProbes, s.byteValidations,
-               s.generationHits, cache.size(), cache.source_size());
+               s.generationHits, digests, cache.size(), cache.source_size(), cache.limits().sourceBytes,
+               cache.limits().entries);
   };
-  report("kelvane-raw-cache", caches.snapshots);
-  report("kelvane-raw-palette-cache", caches.palettes);
+  report("kelvane-raw-cache", caches.snapshots, "");
+  report("kelvane-raw-palette-cache", caches.palettes,
+         fmt::format(" palette_digest_skips=0 palette_digest_calls={}", caches.paletteDigests));
 }
 
 // Looks the texture up, or makes it from a copy of the texels: the game may write them meanwhile, and
@@ -149,6 +150,7 @@ TexturePtr Resolve(const GXTexObj_& object) {
     const TlutSlot* slot = PaletteSlotOf(object);
     if (slot == nullptr) return nullptr;
     const gfx::Palette palette = gfx::palette_of(*slot);
+    ++TextureCaches().paletteDigests;
     if (copy != nullptr) return TextureCaches().convertedCopies.Convert(*copy, shape.format, palette);
     return object.data != 0 ? StaticPaletteTexture(object, shape, palette) : nullptr;
   }
