@@ -2,6 +2,7 @@
 #include "ios/nand_files.h"
 
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -152,11 +153,20 @@ TEST_F(NandFiles, FailuresHaveTheConsolesCodes) {
   EXPECT_EQ(Memory::Read32(kOutput + 70), 0x03030203u);
 }
 
-// A device that takes no byte, as a full disc.
-TEST(NandFile, AFullDiscIsNoSuccess) {
-  FileHandle full(std::fopen("/dev/full", "r+b"));
-  const auto count = full.Write("save", 4);
-  EXPECT_TRUE(!count || *count == 0);
+// The game must hear of it when the disc has room for a part of its save only, or for nothing.
+TEST_F(NandFiles, AFullDiscIsNoSuccess) {
+  EXPECT_EQ(Create("best.tmp"), 0);
+  const u32 fd = Open("best.tmp", 2);
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit full{6, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  const s32 fits = Write(fd, "save"), fitsInPart = Write(fd, "save"), fitsNot = Write(fd, "save");
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_EQ(fits, 4);
+  EXPECT_EQ(fitsInPart, -114);
+  EXPECT_EQ(fitsNot, -114);
 }
 
 TEST_F(NandFiles, FoldersAreListedAndMeasured) {

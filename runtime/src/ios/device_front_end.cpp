@@ -113,8 +113,7 @@ s32 NAND_IOS_Write_HLE(s32 fd, u32 buffer, u32 length) {
   if (!file) return RefuseDescriptor("IOS_Write", fd);
   if (buffer == 0 || length == 0) return 0;
   if (!Memory::Contains(buffer, length)) return RefuseBuffer("IOS_Write", buffer);
-  const auto count = file->Write(Memory::GetPointer(buffer, length), length);
-  if (count) return static_cast<s32>(*count);
+  if (file->Write(Memory::GetPointer(buffer, length), length)) return static_cast<s32>(length);
   LogNandError("IOS_Write", "fd=%d length=%u FAILED", fd, length);
   return kIosHostFailed;
 }
@@ -125,13 +124,13 @@ s32 NAND_IOS_Seek_HLE(s32 fd, u32 offset, s32 whence) {
   if (const auto position = file->Seek(static_cast<s32>(offset), whence)) {
     return static_cast<s32>(*position);
   }
-  LogNandError("IOS_Seek", "fd=%d offset=%d whence=%d FAILED", fd, static_cast<s32>(offset), whence);
+  LogNandError("IOS_Seek", "fd=%d offset=%d whence=%d FAILED", fd, static_cast<s32>(offset),
+               whence);
   return kIosHostFailed;
 }
 
 // What nobody answers succeeds without effect, as the console's game libraries expect.
-s32 NAND_IOS_Ioctl_HLE(s32 fd, u32 code, u32 input, u32 inputLength, u32 output,
-                       u32 outputLength) {
+s32 NAND_IOS_Ioctl_HLE(s32 fd, u32 code, u32 input, u32 inputLength, u32 output, u32 outputLength) {
   const IosScalarRequest request{code, input, inputLength, output, outputLength};
   if (IosDevice* const device = DeviceOf(fd)) return device->Ioctl(fd, request);
   if (FileHandle* const file = GetHandle(fd)) return NandFileIoctl(*file, request);

@@ -47,11 +47,9 @@ u32 FileHandle::Read(void* bytes, u32 length) {
   return static_cast<u32>(std::fread(bytes, 1, length, stream_.get()));
 }
 
-std::optional<u32> FileHandle::Write(const void* bytes, u32 length) {
+bool FileHandle::Write(const void* bytes, u32 length) {
   std::fseek(stream_.get(), 0, SEEK_CUR);
-  const size_t written = std::fwrite(bytes, 1, length, stream_.get());
-  if (std::fflush(stream_.get()) != 0) return std::nullopt;
-  return static_cast<u32>(written);
+  return std::fwrite(bytes, 1, length, stream_.get()) == length;
 }
 
 std::optional<u32> FileHandle::Seek(s32 offset, s32 consoleOrigin) {

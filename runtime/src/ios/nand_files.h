@@ -9,7 +9,7 @@
 
 #include "platform/types.h"
 
-// One open file. Nothing is buffered: what Write has counted is out of this process, and two
+// One open file. Nothing is buffered: what Write has taken is out of this process, and two
 // descriptors of one file see the same bytes.
 class FileHandle {
  public:
@@ -21,8 +21,7 @@ class FileHandle {
   explicit FileHandle(std::FILE* stream);
 
   u32 Read(void* bytes, u32 length);  // less than asked for at the end of the file
-  // Nothing when the host did not take all that it had accepted, as on a full disc.
-  std::optional<u32> Write(const void* bytes, u32 length);
+  bool Write(const void* bytes, u32 length);  // false: not all of it was taken, as on a full disc
   std::optional<u32> Seek(s32 offset, s32 consoleOrigin);  // the new position
   Extent NandProbeFileExtent();
 
