@@ -19,10 +19,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string TitleDataFolder() {
-  return fmt::format("/title/{:08x}/{:08x}/data", kGameTitleIdHigh, CurrentVrkTitleIdLo());
-}
-
 std::string Normalise(std::string_view path) {
   std::vector<std::string_view> kept;
   for (const auto part : std::views::split(path, '/')) {

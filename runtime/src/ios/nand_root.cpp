@@ -1,7 +1,5 @@
 #include "ios/nand_root.h"
 
-#include <fmt/format.h>
-
 #include <cstdio>
 #include <ctime>
 #include <fstream>
@@ -51,8 +49,7 @@ void WriteMarker(const fs::path& root) {
 }
 
 fs::path PrepareTitleFolder(const fs::path& root) {
-  const fs::path folder =
-      root / fmt::format("title/{:08x}/{:08x}/data", kGameTitleIdHigh, CurrentVrkTitleIdLo());
+  const fs::path folder = root / fs::path(TitleDataFolder()).relative_path();
   std::error_code error;
   fs::create_directories(folder, error);
   if (!IsFolder(folder)) {

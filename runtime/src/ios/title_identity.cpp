@@ -1,11 +1,14 @@
 #include "ios/title_identity.h"
 
+#include <fmt/format.h>
+
 #include "guest_memory.h"
 
 namespace {
 
 constexpr u32 kGameCodeAddress = 0x80000000;
 constexpr u32 kFallbackCode = 0x5156384B;  // "QV8K"
+constexpr u32 kGameTitleIdHigh = 0x00010000;  // of every game
 
 bool IsLetterOrDigit(u8 character) {
   return (character >= '0' && character <= '9') || (character >= 'A' && character <= 'Z') ||
@@ -21,4 +24,8 @@ u32 CurrentVrkTitleIdLo() {
     if (!IsLetterOrDigit(static_cast<u8>(code >> shift))) return kFallbackCode;
   }
   return code;
+}
+
+std::string TitleDataFolder() {
+  return fmt::format("/title/{:08x}/{:08x}/data", kGameTitleIdHigh, CurrentVrkTitleIdLo());
 }

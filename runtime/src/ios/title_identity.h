@@ -1,10 +1,12 @@
 // Which title runs, as the console's file system names it.
 #pragma once
 
-#include "platform/types.h"
+#include <string>
 
-// The upper half of every game's title number.
-inline constexpr u32 kGameTitleIdHigh = 0x00010000;
+#include "platform/types.h"
 
 // The game code in guest memory; that of the product before memory holds a sound one.
 u32 CurrentVrkTitleIdLo();
+
+// The console path of that title's own files: "/title/.../data".
+std::string TitleDataFolder();
