@@ -118,6 +118,5 @@ u32 AxDspHle::ReadMailFromDSP() {
   return mail;
 }
 void AxDspHle::SetMixCompletionHook(void (*hook)()) { g_mixCompletionHook = hook; }
-void AxDspHle::ShutdownMixWorker() {}
 
 void KelvaneInputServiceEvents() {}

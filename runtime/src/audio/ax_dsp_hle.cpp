@@ -19,8 +19,6 @@ namespace AxDspHle {
 
 namespace {
 
-constexpr u32 kKnownProgram = 0x347112BA;
-
 // Mails of the task protocol.
 constexpr u32 kTaskMail = 0xCDD1;
 constexpr u32 kListMail = 0xBABE;
@@ -101,7 +99,7 @@ void HandleTaskMail(Mixer& mixer, u32 task) {
 }  // namespace
 
 void InitKelvaneMicrocode(u32 fingerprint) {
-  if (fingerprint != kKnownProgram) {
+  if (fingerprint != kGameProgram) {
     throw std::runtime_error("Unsupported Kelvane AX microcode fingerprint");
   }
   Mixer& mixer = Instance();
@@ -181,6 +179,5 @@ void JoinMixWorker() { Instance().worker.Join(); }
 void JoinMixWorkerIfWriting(u32 address, u32 length) {
   Instance().worker.JoinIfWriting(address, length);
 }
-void ShutdownMixWorker() { Instance().worker.Stop(); }
 
 }  // namespace AxDspHle

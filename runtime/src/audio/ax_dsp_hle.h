@@ -13,6 +13,9 @@ namespace AxDspHle {
 inline constexpr u32 kDspSync = 0xDCD10004;
 inline constexpr u32 kDspYield = 0xDCD10002;
 
+// The game's sound program, by the hash of its bytes; the mixer stands for no other.
+inline constexpr u32 kGameProgram = 0x347112BA;
+
 // Starts the mixer and the sound stream for the uploaded program.
 void InitKelvaneMicrocode(u32 fingerprint);
 // The processor was reset: waits for the list being mixed and drops all mails. The worker may be
@@ -32,6 +35,5 @@ void SetMixWorkerEnabled(bool enabled);
 // Waits for the list being mixed; the second only when it writes to this range. Main thread.
 void JoinMixWorker();
 void JoinMixWorkerIfWriting(u32 address, u32 length);
-void ShutdownMixWorker();
 
 }  // namespace AxDspHle

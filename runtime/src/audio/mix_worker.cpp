@@ -49,11 +49,20 @@ bool Overlaps(const CommandListScan& outputs, u32 address, u32 length) {
 
 void MixWorker::SetCompletionHook(void (*hook)()) { g_completionHook = hook; }
 
+MixWorker::~MixWorker() {
+  if (!thread_.joinable()) return;
+  {
+    const std::lock_guard lock(mutex_);
+    stopRequested_ = true;
+  }
+  workReady_.notify_all();
+  thread_.join();
+}
+
 bool MixWorker::EnsureRunning() {
   if (thread_.joinable()) return true;
   if (!MixMemoryIsMapped()) return false;
   std::fputs("[audio] starting the AX/DSP mix worker thread\n", stderr);
-  stopRequested_ = pending_ = running_ = false;
   try {
     thread_ = std::thread([this] { Run(); });
   } catch (const std::system_error&) {
@@ -116,16 +125,6 @@ void MixWorker::JoinIfWriting(u32 address, u32 length) {
 std::vector<u32> MixWorker::TakeReplies() {
   const std::lock_guard lock(mutex_);
   return std::exchange(releasedReplies_, {});
-}
-
-void MixWorker::Stop() {
-  if (!thread_.joinable()) return;
-  {
-    const std::lock_guard lock(mutex_);
-    stopRequested_ = true;
-  }
-  workReady_.notify_all();
-  thread_.join();
 }
 
 }  // namespace AxDspHle

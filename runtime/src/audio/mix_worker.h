@@ -19,7 +19,7 @@ namespace AxDspHle {
 class MixWorker {
  public:
   explicit MixWorker(AXWii& mixer) : mixer_(mixer) {}
-  ~MixWorker() { Stop(); }
+  ~MixWorker();  // finishes the list it has
   MixWorker(const MixWorker&) = delete;
   MixWorker& operator=(const MixWorker&) = delete;
 
@@ -34,9 +34,6 @@ class MixWorker {
 
   // The replies of finished lists, in order. Each is given out once.
   std::vector<u32> TakeReplies();
-
-  // Finishes the list it has, then ends the thread.
-  void Stop();
 
   // Runs on the worker after each list whose replies are ready.
   static void SetCompletionHook(void (*hook)());

@@ -21,8 +21,6 @@ constexpr u16 kStored = 0x0D56;
 constexpr u64 kBusyNanosAfterHold = 2140;
 
 constexpr u32 kReleasedMail = 0x80544348;
-// The game's sound program, by the fingerprint of its bytes; the host mixer understands no other.
-constexpr u32 kMixerFingerprint = 0x347112BA;
 
 // Parameters of the upload protocol. Each mail is followed by one with the value.
 constexpr u32 kUploadSource = 0x80F3A001;
@@ -50,10 +48,10 @@ void StartUploadedProgram() {
                "hash=0x%x\n",
                rom.uploadSource, rom.uploadLength, rom.uploadImem, rom.uploadDmem, rom.uploadEntry,
                hash);
-  if (hash != kMixerFingerprint) {
+  if (hash != AxDspHle::kGameProgram) {
     throw std::runtime_error("Unsupported Kelvane DSP microcode fingerprint");
   }
-  AxDspHle::InitKelvaneMicrocode(kMixerFingerprint);
+  AxDspHle::InitKelvaneMicrocode(AxDspHle::kGameProgram);
   rom.mixing = true;
   rom.outgoing.clear();
   KelvaneDspCollectAxMails();
