@@ -25,21 +25,28 @@ void AddRoot(std::vector<fs::path>& roots, const fs::path& root) {
   if (fs::is_directory(root, error)) {
     roots.push_back(root);
   } else {
-    std::cerr << "[dvd] overlay root is no folder: \"" << RuntimeConfigFile::PathToUtf8(root) << "\""
-              << std::endl;
+    std::cerr << "[dvd] overlay root is no folder: \"" << RuntimeConfigFile::PathToUtf8(root)
+              << "\"" << std::endl;
   }
 }
 
 std::vector<fs::path> OverlayRoots() {
   std::vector<fs::path> roots;
   const RuntimeUserConfig& config = RuntimeConfigFile::Get();
-  if (RuntimeProduct::Active().id == 1) {
+  const bool isModDistribution = RuntimeProduct::Active().id == 1;
+  if (isModDistribution) {
     AddRoot(roots, RuntimeConfigFile::ResolveRelativeToConfig(config.tinselback_root.value_or("")));
   }
   for (const std::string& root : config.overlay_roots) {
     AddRoot(roots, RuntimeConfigFile::ResolveRelativeToConfig(root));
   }
   for (const fs::path& root : RecompMod::DvdOverlayRoots()) AddRoot(roots, root);
+  if (isModDistribution && roots.empty()) {
+    std::cerr
+        << "[dvd] WARNING: there is no overlay root, so none of the disc's files are replaced. "
+           "Set [paths] tinselback_root in Config.toml"
+        << std::endl;
+  }
   return roots;
 }
 
@@ -74,7 +81,8 @@ void LoadAll() {
     const fs::path folder = root / "riivolution";
     source.root = root;
     // No such file: the defaults hold.
-    platform::ReadWholeFile(folder / "config" / (source.gameId.substr(0, 4) + ".xml"), source.chosen);
+    platform::ReadWholeFile(folder / "config" / (source.gameId.substr(0, 4) + ".xml"),
+                            source.chosen);
     std::vector<fs::path> files;
     std::error_code error;
     for (auto i = fs::directory_iterator(folder, error); !error && i != fs::directory_iterator();
@@ -85,7 +93,8 @@ void LoadAll() {
     for (const fs::path& file : files) Load(file, source);
   }
 
-  if (const fs::path file = RuntimeConfigFile::PathFromUtf8(RecompMod::RiivolutionXml()); !file.empty()) {
+  if (const fs::path file = RuntimeConfigFile::PathFromUtf8(RecompMod::RiivolutionXml());
+      !file.empty()) {
     const fs::path folder = file.parent_path();
     source.root = folder.filename() == "riivolution" ? folder.parent_path() : folder;
     source.chosen.clear();
