@@ -85,7 +85,8 @@ std::unique_ptr<ByteSource> OpenFile(const fs::path& path) {
   std::error_code error;
   platform::RandomAccessFile file = platform::RandomAccessFile::Open(path, error);
   if (error) {
-    throw DiscError(Failure::Unreadable, "\"" + path.string() + "\" can't be opened: " + error.message());
+    throw DiscError(Failure::Unreadable,
+                    "\"" + path.string() + "\" can't be opened: " + error.message());
   }
   return std::make_unique<FileSource>(std::move(file), path.filename().string());
 }

@@ -20,15 +20,17 @@ class ByteSource {
 };
 
 // The range lies inside `size`, whatever the numbers are.
-constexpr bool Fits(u64 offset, u64 length, u64 size) { return offset <= size && length <= size - offset; }
+constexpr bool Fits(u64 offset, u64 length, u64 size) {
+  return offset <= size && length <= size - offset;
+}
 
 std::unique_ptr<ByteSource> OpenFile(const std::filesystem::path& path);
 
-// One image cut into files, because some file systems hold no large ones. `game.part0.iso` goes on in
-// `game.part1.iso`, `game.wbfs` in `game.wbf1`. A path without successors is a file like any other.
+// One image cut into files, because some file systems hold no large ones. `game.part0.iso` goes on
+// in `game.part1.iso`, `game.wbfs` in `game.wbf1`. A file without successors is an image by itself.
 std::unique_ptr<ByteSource> OpenSplitFile(const std::filesystem::path& path);
 
-// A few bytes at once, for headers and tables. `length` must have been compared with the source's size.
+// A few bytes at once, for headers and tables. A range that leaves the source is Failure::Damaged.
 std::vector<u8> ReadBytes(const ByteSource& source, u64 offset, u64 length);
 
 }  // namespace vod

@@ -24,9 +24,11 @@ void Put(u8* table, u32 index, const Sha1Digest& digest) {
 }  // namespace
 
 bool ClusterIsIntact(Sha1& sha1, std::span<const u8, kHashAreaSize> hashes,
-                     std::span<const u8, kClusterData> data, u32 index, const Sha1Digest& groupHash) {
+                     std::span<const u8, kClusterData> data, u32 index,
+                     const Sha1Digest& groupHash) {
   for (u32 block = 0; block < kBlocks; ++block) {
-    if (!Holds(hashes.data(), block, sha1.Of(data.subspan(block * kBlockSize, kBlockSize)))) return false;
+    if (!Holds(hashes.data(), block, sha1.Of(data.subspan(block * kBlockSize, kBlockSize))))
+      return false;
   }
   return Holds(&hashes[kH1], index % kNeighbours, sha1.Of(hashes.first(kH0Size))) &&
          Holds(&hashes[kH2], index / kNeighbours, sha1.Of(hashes.subspan(kH1, kH1Size))) &&

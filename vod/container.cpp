@@ -23,8 +23,9 @@ DiscImage OpenContainer(std::unique_ptr<ByteSource> file) {
       return {std::move(image), wia};
     }
     case kGcz:
-      throw DiscError(Failure::Unsupported,
-                      "GCZ images can't be read. Convert it to an ISO image and choose the new file");
+      throw DiscError(
+          Failure::Unsupported,
+          "GCZ images can't be read. Convert it to an ISO image and choose the new file");
     default: return {std::move(file)};
   }
 }

@@ -16,8 +16,9 @@ struct DiscImage {
   const WiaImage* wia = nullptr;  // the same object, when it keeps partitions decrypted
 };
 
-// Decrypts and checks hashes where the disc's header says that there are any. Every read checks what it
-// returns. Throws DiscError; the key is missed only when the disc needs one.
-std::unique_ptr<ByteSource> OpenGamePartition(DiscImage image, const std::optional<AesKey>& commonKey);
+// Decrypts and checks hashes where the disc's header says that there are any. Every read checks
+// what it returns. Throws DiscError; the key is missed only when the disc needs one.
+std::unique_ptr<ByteSource> OpenGamePartition(DiscImage image,
+                                              const std::optional<AesKey>& commonKey);
 
 }  // namespace vod

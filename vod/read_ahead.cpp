@@ -44,20 +44,22 @@ void ReadAhead::Read(u64 offset, std::span<u8> out) {
   }
 }
 
-// Drops what lies behind the reader and orders what lies ahead. A stretch that the reader is amid is no
-// longer ordered: the rest of it is read faster than waited for.
+// Drops what lies behind the reader and orders what lies ahead. A stretch that the reader is amid
+// is no longer ordered: the rest of it is read faster than waited for.
 void ReadAhead::Expect(u64 offset) {
   const u64 ahead = std::min((offset - runStart_) * 2 / kStretch, kAhead);
   if (ahead == 0) return;
   const u64 current = offset / kStretch, first = current + (offset % kStretch != 0 ? 1 : 0);
-  const u64 end = std::min(first + ahead, source_->Size() / kStretch);  // the last, odd one is left alone
+  // The last, odd one is left alone.
+  const u64 end = std::min(first + ahead, source_->Size() / kStretch);
   bool ordered = false;
   {
     const std::scoped_lock lock(mutex_);
     std::erase_if(stretches_,
                   [&](const auto& s) { return s->index < current || s->index > current + kAhead; });
     for (u64 index = first; index < end; ++index) {
-      if (std::ranges::any_of(stretches_, [index](const auto& s) { return s->index == index; })) continue;
+      if (std::ranges::any_of(stretches_, [index](const auto& s) { return s->index == index; }))
+        continue;
       stretches_.push_back(std::make_shared<Stretch>(Stretch{index, {}}));
       ordered = true;
     }
@@ -71,7 +73,8 @@ void ReadAhead::Expect(u64 offset) {
 // itself, and gets the error where it belongs.
 std::shared_ptr<ReadAhead::Stretch> ReadAhead::Find(u64 index) {
   std::unique_lock lock(mutex_);
-  const auto found = std::ranges::find_if(stretches_, [index](const auto& s) { return s->index == index; });
+  const auto found =
+      std::ranges::find_if(stretches_, [index](const auto& s) { return s->index == index; });
   if (found == stretches_.end()) return nullptr;
   const std::shared_ptr<Stretch> stretch = *found;
   if (!stretch->claimed) {

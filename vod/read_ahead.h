@@ -1,5 +1,5 @@
-// Reads on while the game uses what it has: who read a long run will want what follows. The longer the
-// run, the further ahead, so that a game that jumps about does not pay for what it never reads.
+// Reads on while the game uses what it has: who read a long run will want what follows. The longer
+// the run, the further ahead, so that a game that jumps about does not pay for what it never reads.
 //
 // Two threads decrypt and check the stretches ahead, each its own.
 #pragma once
@@ -34,7 +34,7 @@ class ReadAhead {
   };
 
   void Work();
-  void Expect(u64 nextOffset);
+  void Expect(u64 offset);
   std::shared_ptr<Stretch> Find(u64 index);
 
   const std::unique_ptr<ByteSource> source_;

@@ -26,7 +26,7 @@ void PaddingGenerator::Skip(u64 bytes) {
 }
 
 void PaddingGenerator::Fill(std::span<u8> out) {
-  // The second byte of a word is taken two bits too high: an oddity of the tool that mastered discs.
+  // The second byte of a word is taken two bits too high: an oddity of the mastering tool.
   constexpr u32 kShifts[] = {24, 18, 8, 0};
   for (u8& byte : out) {
     byte = static_cast<u8>(words_[position_ / 4] >> kShifts[position_ % 4]);

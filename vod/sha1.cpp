@@ -11,7 +11,8 @@ EVP_MD_CTX* Context(void* context) { return static_cast<EVP_MD_CTX*>(context); }
 
 }  // namespace
 
-Sha1::Sha1() : context_(EVP_MD_CTX_new(), [](void* context) { EVP_MD_CTX_free(Context(context)); }) {
+Sha1::Sha1()
+    : context_(EVP_MD_CTX_new(), [](void* context) { EVP_MD_CTX_free(Context(context)); }) {
   if (!context_ || !EVP_DigestInit_ex(Context(context_.get()), EVP_sha1(), nullptr)) {
     throw std::runtime_error("The cryptographic library has no SHA-1");
   }

@@ -1,4 +1,5 @@
-// SHA-1 of many small blocks: one object keeps the library's state between them. One thread at a time.
+// SHA-1 of many small blocks: an object keeps the library's state between them. One thread at a
+// time.
 #pragma once
 
 #include <array>

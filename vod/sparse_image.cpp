@@ -21,7 +21,8 @@ class SparseImage : public ByteSource {
 
   void Read(u64 offset, std::span<u8> out) const override {
     if (!Fits(offset, out.size(), Size())) {
-      throw DiscError(Failure::Damaged, "The image holds less than the disc says: it is incomplete");
+      throw DiscError(Failure::Damaged,
+                      "The image holds less than the disc says: it is incomplete");
     }
     while (!out.empty()) {
       const u64 inBlock = offset % blockSize_;
@@ -44,7 +45,8 @@ class SparseImage : public ByteSource {
 };
 
 [[noreturn]] void FailDamaged(const char* format) {
-  throw DiscError(Failure::Damaged, std::string("The ") + format + " image is damaged at its start");
+  throw DiscError(Failure::Damaged,
+                  std::string("The ") + format + " image is damaged at its start");
 }
 
 }  // namespace
@@ -55,17 +57,20 @@ std::unique_ptr<ByteSource> OpenWbfs(std::unique_ptr<ByteSource> file) {
   const std::vector<u8> header = ReadBytes(*file, 0, 12);
   const u32 sectorShift = header[8];
   const u32 blockShift = header[9];
-  if (sectorShift < 9 || sectorShift > 16 || blockShift < 15 || blockShift > 30) FailDamaged("WBFS");
+  if (sectorShift < 9 || sectorShift > 16 || blockShift < 15 || blockShift > 30)
+    FailDamaged("WBFS");
 
   // The file can hold several discs; a byte for each place tells whether it is taken.
   const u64 sector = u64{1} << sectorShift;
   const std::vector<u8> taken = ReadBytes(*file, 12, sector - 12);
-  const u64 slot = static_cast<u64>(std::ranges::find_if(taken, [](u8 b) { return b != 0; }) - taken.begin());
+  const u64 slot =
+      static_cast<u64>(std::ranges::find_if(taken, [](u8 b) { return b != 0; }) - taken.begin());
   if (slot == taken.size()) throw DiscError(Failure::Damaged, "The WBFS image holds no disc");
 
   const u64 blocks = kDiscSize >> blockShift;
   const u64 recordSize = (kHeaderCopy + blocks * 2 + sector - 1) / sector * sector;
-  const std::vector<u8> list = ReadBytes(*file, sector + slot * recordSize + kHeaderCopy, blocks * 2);
+  const std::vector<u8> list =
+      ReadBytes(*file, sector + slot * recordSize + kHeaderCopy, blocks * 2);
   std::vector<u64> places(blocks);
   for (u64 i = 0; i < blocks; ++i) {
     const u64 block = LoadBigEndian<u16>(&list[i * 2]);
@@ -78,7 +83,8 @@ std::unique_ptr<ByteSource> OpenCiso(std::unique_ptr<ByteSource> file) {
   constexpr u64 kHeaderSize = 0x8000;
   const std::vector<u8> header = ReadBytes(*file, 0, kHeaderSize);
   const u64 blockSize = ByteSwap(LoadBigEndian<u32>(&header[4]));
-  if (!std::has_single_bit(blockSize) || blockSize < 0x800 || blockSize > (u64{1} << 30)) FailDamaged("CISO");
+  if (!std::has_single_bit(blockSize) || blockSize < 0x800 || blockSize > (u64{1} << 30))
+    FailDamaged("CISO");
 
   std::vector<u64> places;
   u64 next = kHeaderSize;

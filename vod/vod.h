@@ -1,10 +1,10 @@
-/* Reads the game off a disc image: ISO, WBFS, CISO, also cut into files, and uncompressed WIA and RVZ.
+/* Reads the game off a disc image: ISO, WBFS, CISO, also cut into files, and uncompressed WIA, RVZ.
  *
  *   VodDisc* disc;
  *   if (vod_open("game.iso", key, &disc) != VOD_OK) puts(vod_last_error());
  *
- * Every read is decrypted and checked against the disc's hashes where it has them. One thread at a time
- * uses a disc; several discs don't mind each other.
+ * Every read is decrypted and checked against the disc's hashes where it has them. One thread at a
+ * time uses a disc; several discs don't mind each other.
  */
 #pragma once
 

@@ -45,17 +45,19 @@ WiaImage::WiaImage(std::unique_ptr<ByteSource> file) : file_(std::move(file)) {
   const std::vector<u8> head = ReadBytes(*file_, 0, kFileHeaderSize);
   rvz_ = head[0] == 'R';
   if (Word(head, 8) > kSupportedVersion) {
-    throw DiscError(Failure::Unsupported, "The image was made by a newer tool. Convert it to an ISO image");
+    throw DiscError(Failure::Unsupported,
+                    "The image was made by a newer tool. Convert it to an ISO image");
   }
   Check(Word(head, 12) >= kImageRecordSize);
   discSize_ = Long(head, 0x24);
 
   const std::vector<u8> record = ReadBytes(*file_, kFileHeaderSize, kImageRecordSize);
   if (Word(record, 4) != 0) {
-    throw DiscError(Failure::Unsupported,
-                    std::string("This ") + (rvz_ ? "RVZ" : "WIA") +
-                        " image is compressed, which the game can't read. Convert it to an ISO image, or "
-                        "save it again without compression, and choose the new file");
+    throw DiscError(
+        Failure::Unsupported,
+        std::string("This ") + (rvz_ ? "RVZ" : "WIA") +
+            " image is compressed, which the game can't read. Convert it to an ISO image, or "
+            "save it again without compression, and choose the new file");
   }
   chunkSize_ = Word(record, 12);
   Check(IsChunkSize(chunkSize_));
@@ -64,17 +66,20 @@ WiaImage::WiaImage(std::unique_ptr<ByteSource> file) : file_(std::move(file)) {
   const u32 partitionCount = Word(record, 0x90), partitionRecord = Word(record, 0x94);
   const u32 areaCount = Word(record, 0xB4), chunkCount = Word(record, 0xC4);
   Check(partitionCount <= kMaxAreas && areaCount <= kMaxAreas);
-  Check(partitionCount == 0 || (partitionRecord >= kPartitionRecordSize && partitionRecord <= 0x1000));
+  Check(partitionCount == 0 ||
+        (partitionRecord >= kPartitionRecordSize && partitionRecord <= 0x1000));
 
   const std::vector<u8> partitions =
       ReadBytes(*file_, Long(record, 0x98), u64{partitionCount} * partitionRecord);
   for (u64 at = 0; at < partitions.size(); at += partitionRecord) {
     const u64 first = Word(partitions, at + 16);
     Partition partition{first * kClusterSize, 0, {}};
-    for (u64 part = at + 16; part < at + kPartitionRecordSize; part += 16) {  // system files, then others
+    // System files, then others.
+    for (u64 part = at + 16; part < at + kPartitionRecordSize; part += 16) {
       const u64 start = Word(partitions, part), size = Word(partitions, part + 4);
       if (size == 0) continue;
-      Check(start >= first && (start - first) % kGroupClusters == 0 && start - first >= partition.clusters);
+      Check(start >= first && (start - first) % kGroupClusters == 0 &&
+            start - first >= partition.clusters);
       partition.areas.push_back(
           {start - first, size, Word(partitions, part + 8), Word(partitions, part + 12)});
       partition.clusters = start - first + size;
@@ -111,11 +116,13 @@ void WiaImage::Read(u64 offset, std::span<u8> out) const {
       offset += count;
       continue;
     }
-    const auto area = std::ranges::find_if(
-        plainAreas_, [offset](const Area& a) { return offset >= a.start && offset - a.start < a.size; });
+    const auto area = std::ranges::find_if(plainAreas_, [offset](const Area& a) {
+      return offset >= a.start && offset - a.start < a.size;
+    });
     Check(area != plainAreas_.end());
     const u64 inArea = offset - area->start, inChunk = inArea % chunkSize_;
-    const auto piece = out.first(std::min({u64{out.size()}, chunkSize_ - inChunk, area->size - inArea}));
+    const auto piece =
+        out.first(std::min({u64{out.size()}, chunkSize_ - inChunk, area->size - inArea}));
     const Chunk chunk = ChunkOf(*area, inArea / chunkSize_);
     if (chunk.size == 0) {
       std::ranges::fill(piece, u8{0});
@@ -130,8 +137,8 @@ void WiaImage::Read(u64 offset, std::span<u8> out) const {
   }
 }
 
-// Runs of stored bytes and of padding, each with its length in front. `position` is where they begin in
-// their area: padding was generated anew from each cluster's start.
+// Runs of stored bytes and of padding, each with its length in front. `position` is where they
+// begin in their area: padding was generated anew from each cluster's start.
 void WiaImage::ReadPacked(u64 place, u64 size, u64 position, u64 skip, std::span<u8> out) const {
   Check(size <= 2 * kMaxChunkSize);
   const std::vector<u8> packed = ReadBytes(*file_, place, size);
@@ -146,8 +153,8 @@ void WiaImage::ReadPacked(u64 place, u64 size, u64 position, u64 skip, std::span
     if (skip < length) {
       const auto piece = out.first(std::min<u64>(out.size(), length - skip));
       if (padding) {
-        PaddingGenerator generator(
-            std::span<const u8, PaddingGenerator::kSeedSize>(&packed[at], PaddingGenerator::kSeedSize));
+        PaddingGenerator generator(std::span<const u8, PaddingGenerator::kSeedSize>(
+            &packed[at], PaddingGenerator::kSeedSize));
         generator.Skip(position % kClusterSize + skip);
         generator.Fill(piece);
       } else {
@@ -181,7 +188,8 @@ void WiaImage::ReadHashGroup(u64 discOffset, u64 group, std::span<u8> data,
       const u64 from = std::max(first, area.start), to = std::min(end, area.start + area.size);
       if (from >= to) continue;
       ReadClusters(area, from - area.start, from - first,
-                   data.subspan((from - first) * kClusterData, (to - from) * kClusterData), exceptions);
+                   data.subspan((from - first) * kClusterData, (to - from) * kClusterData),
+                   exceptions);
     }
     return;
   }
@@ -211,8 +219,8 @@ void WiaImage::ReadClusters(const Area& area, u64 firstInArea, u64 firstInGroup,
   }
 }
 
-// A chunk begins with a list of exceptions for each hash group in it. Adds those of one list and returns
-// the length of all.
+// A chunk begins with a list of exceptions for each hash group in it. Adds those of one list and
+// returns the length of all.
 u64 WiaImage::ReadExceptions(const Chunk& chunk, u64 wantedList, u64 firstInGroup,
                              std::vector<HashException>& exceptions) const {
   constexpr u64 kExceptionSize = 2 + sizeof(Sha1Digest);

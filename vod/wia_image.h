@@ -1,5 +1,5 @@
-// WIA and RVZ images without compression. They keep encrypted partitions decrypted and leave out the
-// hashes, which can be made again; everything else lies in them as on the disc.
+// WIA and RVZ images without compression. They keep encrypted partitions decrypted and leave out
+// the hashes, which can be made again; everything else lies in them as on the disc.
 #pragma once
 
 #include <memory>
@@ -26,8 +26,8 @@ class WiaImage : public ByteSource {
   // Not inside the data of a decrypted partition.
   void Read(u64 offset, std::span<u8> out) const override;
 
-  // How many clusters the decrypted partition has whose data begins at this place of the disc; 0: there
-  // is none.
+  // How many clusters the decrypted partition has whose data begins at this place of the disc; 0:
+  // there is none.
   u64 DecryptedClusters(u64 discOffset) const;
   // One hash group of it. What lies behind its end reads as zeros.
   void ReadHashGroup(u64 discOffset, u64 group, std::span<u8> data,

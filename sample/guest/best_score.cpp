@@ -1,4 +1,4 @@
-// The best score, kept in the console's flash memory, and the one console setting that the game reads.
+// The best score, in the console's flash memory, and the one console setting that the game reads.
 #include "io_requests.h"
 #include "result_block.h"
 
@@ -8,7 +8,14 @@ namespace {
 constexpr u32 kSave = 0x80623800;
 constexpr u32 kSaveMagic = 0x4C475356;  // "LGSV"
 constexpr u32 kVersion = 1;
-enum SaveOffset : u32 { kMagicWord = 0x00, kVersionWord = 0x04, kBest = 0x08, kRounds = 0x0C, kDigest = 0x2C, kSize = 0x40 };
+enum SaveOffset : u32 {
+  kMagicWord = 0x00,
+  kVersionWord = 0x04,
+  kBest = 0x08,
+  kRounds = 0x0C,
+  kDigest = 0x2C,
+  kSize = 0x40,
+};
 
 constexpr u32 kDigestContext = kSave + 0x40;
 constexpr u32 kFreshDigest = kSave + 0x60;
@@ -55,8 +62,8 @@ bool WriteNewSave(CpuContext* c) {
   constexpr u32 kAttributesSize = 0x4C;
   const u32 input = Io::OwnPlace() + Io::kInput;
   CopyText(input + 6, kNewSavePath);
-  const u32 created =
-      Io::Request(c, IoCommand::kIoctl, lw(Io::kFileSystem), {kCreateFile, input, kAttributesSize, 0, 0});
+  const u32 created = Io::Request(c, IoCommand::kIoctl, lw(Io::kFileSystem),
+                                  {kCreateFile, input, kAttributesSize, 0, 0});
   if (Io::Failed(created)) return false;
   const u32 file = Io::Open(c, kNewSavePath, 2);
   if (Io::Failed(file)) return false;
@@ -70,7 +77,8 @@ bool ReplaceSave(CpuContext* c) {
   const u32 input = Io::OwnPlace() + Io::kInput;
   CopyText(input, kNewSavePath);
   CopyText(input + 0x40, kSavePath);
-  return !Io::Failed(Io::Request(c, IoCommand::kIoctl, lw(Io::kFileSystem), {kRename, input, 0x80, 0, 0}));
+  return !Io::Failed(
+      Io::Request(c, IoCommand::kIoctl, lw(Io::kFileSystem), {kRename, input, 0x80, 0, 0}));
 }
 
 bool SameText(u32 a, u32 b, u32 length) {
@@ -82,7 +90,8 @@ bool SameText(u32 a, u32 b, u32 length) {
 
 }  // namespace
 
-// r3 = the best score so far; 0 without a sound save. A damaged one stays until there is a better score.
+// r3 = the best score so far; 0 without a sound save. A damaged one stays until the next is
+// written.
 G(80012620) {
   const Frame frame(c, 0x20);
   EmptySave();

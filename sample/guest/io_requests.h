@@ -1,11 +1,19 @@
-// How the game talks to the I/O processor: requests in memory, and the threads that wait for replies.
+// How the game talks to the I/O processor: requests in memory, and threads that wait for replies.
 #pragma once
 
 #include <initializer_list>
 
 #include "guest_system.h"
 
-enum class IoCommand : u32 { kOpen = 1, kClose = 2, kRead = 3, kWrite = 4, kSeek = 5, kIoctl = 6, kIoctlv = 7 };
+enum class IoCommand : u32 {
+  kOpen = 1,
+  kClose = 2,
+  kRead = 3,
+  kWrite = 4,
+  kSeek = 5,
+  kIoctl = 6,
+  kIoctlv = 7,
+};
 
 namespace Io {
 
@@ -49,7 +57,9 @@ inline u32 Request(CpuContext* c, IoCommand command, u32 fd, std::initializer_li
   return r(3);
 }
 
-inline u32 Open(CpuContext* c, u32 path, u32 mode) { return Request(c, IoCommand::kOpen, 0, {path, mode}); }
+inline u32 Open(CpuContext* c, u32 path, u32 mode) {
+  return Request(c, IoCommand::kOpen, 0, {path, mode});
+}
 inline void Close(CpuContext* c, u32 fd) { Request(c, IoCommand::kClose, fd, {}); }
 inline bool Failed(u32 result) { return static_cast<s32>(result) < 0; }
 

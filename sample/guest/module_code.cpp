@@ -1,5 +1,5 @@
-// The functions of the relocatable modules, translated for any place of their module in memory: every
-// address that depends on it is asked for, and every call goes through the runtime.
+// The functions of the relocatable modules, translated for any place of their module in memory:
+// every address that depends on it is asked for, and every call goes through the runtime.
 #include "guest.h"
 #include "rso_modules.h"
 
@@ -8,11 +8,14 @@ namespace {
 // Both modules have the same code, at different nominal addresses.
 template <u32 kModule, u32 kCode>
 struct Code {
-  static void Link(CpuContext* c, u32 site) { c->lr = PPC_RsoRuntimeAddress(kModule, kCode + site + 4); }
+  static void Link(CpuContext* c, u32 site) {
+    c->lr = PPC_RsoRuntimeAddress(kModule, kCode + site + 4);
+  }
 
   // The address that two instructions hold in their patched halves.
   static u32 Address(u32 site) {
-    return PPC_RsoReadImmediate(kModule, kCode + site, 3) + PPC_RsoReadImmediate(kModule, kCode + site + 4, 1);
+    return PPC_RsoReadImmediate(kModule, kCode + site, 3) +
+           PPC_RsoReadImmediate(kModule, kCode + site + 4, 1);
   }
 
   static void Prolog(CpuContext* c) {

@@ -53,8 +53,9 @@ bool Reaches(u32 from, u32 to) {
 // Patches one field. Returns where the next thunk may lie.
 u32 Relocate(u32 module, u32 relocation, u32 thunks) {
   const u32 field = SectionBase(module, lw(relocation + kSection)) + lw(relocation + kOffset);
-  u32 target = lw(relocation + kAbsolute) != 0 ? lw(relocation + kAbsoluteTarget)
-                                               : SectionBase(module, lw(relocation + kTargetSection));
+  u32 target = lw(relocation + kAbsolute) != 0
+                   ? lw(relocation + kAbsoluteTarget)
+                   : SectionBase(module, lw(relocation + kTargetSection));
   target += lw(relocation + kAddend);
   switch (lw(relocation + kType)) {
     case kWord: sw(field, target); break;
@@ -79,11 +80,14 @@ u32 Relocate(u32 module, u32 relocation, u32 thunks) {
 G(80012674) {
   const Frame frame(c, 0x10);
   const u32 module = r(3);
-  for (const u32 word : {kSectionTable, kProlog, kEpilog, kRelocations}) MakeAbsolute(module + word, module);
-  for (u32 i = 0; i < lw(module + kSectionCount); ++i) MakeAbsolute(lw(module + kSectionTable) + i * 8, module);
+  for (const u32 word : {kSectionTable, kProlog, kEpilog, kRelocations})
+    MakeAbsolute(module + word, module);
+  for (u32 i = 0; i < lw(module + kSectionCount); ++i)
+    MakeAbsolute(lw(module + kSectionTable) + i * 8, module);
   const u32 end = lw(module + kRelocations) + lw(module + kRelocationCount) * kRelocationSize;
   u32 thunks = end;
-  for (u32 at = lw(module + kRelocations); at < end; at += kRelocationSize) thunks = Relocate(module, at, thunks);
+  for (u32 at = lw(module + kRelocations); at < end; at += kRelocationSize)
+    thunks = Relocate(module, at, thunks);
   r(3) = module;
   r(4) = thunks - module;
   CALL(804DF8F4);

@@ -1,5 +1,5 @@
-// The remote's library. The host answers for it; what is left here runs when it doesn't, with keyboard
-// and mouse switched off, and finds no remote.
+// The remote's library. The host answers for it; what is left here runs when it doesn't, with
+// keyboard and mouse switched off, and finds no remote.
 #include "remote.h"
 
 #include "guest_system.h"
@@ -100,8 +100,8 @@ G(8001251C) {
   sw(Remote::kFilterObjectWord, Remote::kFilterObject);
 }
 
-// Once a frame: brings the remote's record up to date. r3 = 1: there was a new sample; otherwise nothing is pressed
-// or released.
+// Once a frame: brings the remote's record up to date. r3 = 1: there was a new sample; otherwise
+// nothing is pressed or released.
 G(80012514) {
   const Frame frame(c, 0x10);
   r(3) = 0;

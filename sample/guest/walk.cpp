@@ -1,4 +1,4 @@
-// The player's view in the first person. Without mouse look, pointing away from the middle turns it.
+// The view in the first person. Without mouse look, pointing away from the middle turns it.
 #include "walk.h"
 
 #include <algorithm>
@@ -43,7 +43,9 @@ void PlacePointers() {
 f32 Push(const GuestReal& pointer) {
   constexpr f32 kQuiet = 0.3f;
   const f32 value = pointer;
-  return lbz(Remote::kPointerState) == 2 ? (value - std::clamp(value, -kQuiet, kQuiet)) / (1 - kQuiet) : 0;
+  return lbz(Remote::kPointerState) == 2
+             ? (value - std::clamp(value, -kQuiet, kQuiet)) / (1 - kQuiet)
+             : 0;
 }
 
 // The exit part that three of the functions share.

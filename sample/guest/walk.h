@@ -1,14 +1,14 @@
 // Looking around in the first person.
 //
-// 80012580 begins it: the host may then catch the mouse to turn the view. 80012588 moves the view on, once a frame
-// after the remote was read. 80012584 ends it: the mouse is a pointer again.
+// 80012580 begins it: the host may then catch the mouse to turn the view. 80012588 moves the view
+// on, once a frame after the remote was read. 80012584 ends it: the mouse is a pointer again.
 #pragma once
 
 #include "guest_variables.h"
 
 namespace Walk {
 
-// Where the player looks, in radians: 0 is -z, left and up are positive. Set the yaw before beginning.
+// Where the player looks, in radians: 0 is -z, left and up are positive. Set the yaw first.
 inline constexpr GuestReal yaw{0x80627800};
 inline constexpr GuestReal pitch{0x80627804};
 

@@ -57,11 +57,12 @@ std::optional<std::array<u8, 16>> ReadCommonKey() {
   const std::error_code error = platform::ReadWholeFile(path, bytes);
   std::array<u8, 16> key;
   if (error || bytes.size() != key.size()) {
-    throw DiscStartError("dvd_root",
-                         fmt::format("The console's common key can't be used: \"{}\" {}.\n\nSet [paths] "
-                                     "common_key in Config.toml to a file of exactly 16 bytes.",
-                                     RuntimeConfigFile::PathToUtf8(path),
-                                     error ? error.message() : fmt::format("has {} bytes", bytes.size())));
+    throw DiscStartError(
+        "dvd_root",
+        fmt::format("The console's common key can't be used: \"{}\" {}.\n\nSet [paths] "
+                    "common_key in Config.toml to a file of exactly 16 bytes.",
+                    RuntimeConfigFile::PathToUtf8(path),
+                    error ? error.message() : fmt::format("has {} bytes", bytes.size())));
   }
   std::ranges::copy(bytes, key.begin());
   return key;
@@ -90,9 +91,10 @@ VodHandle OpenImage(const fs::path& path) {
   if (status == VOD_KEY_MISSING || status == VOD_KEY_WRONG) {
     throw DiscStartError(
         "dvd_root",
-        fmt::format("{}.\n\nSet [paths] common_key in Config.toml to a file that holds the 16 bytes "
-                    "of your console's common key, and try again.",
-                    vod_last_error()));
+        fmt::format(
+            "{}.\n\nSet [paths] common_key in Config.toml to a file that holds the 16 bytes "
+            "of your console's common key, and try again.",
+            vod_last_error()));
   }
   if (status != VOD_OK) throw ImageRefused{vod_last_error()};
   VodHandle handle(disc);
@@ -112,16 +114,17 @@ VodHandle FindImage(const CurrentDisc::AskForImage& ask) {
         if (chosen) RuntimeConfigFile::SetKelvaneIsoPath(path);
         return disc;
       } catch (const ImageRefused& refused) {
-        why = fmt::format("{}.\n\nDisc image: {}", refused.why, RuntimeConfigFile::PathToUtf8(path));
+        why =
+            fmt::format("{}.\n\nDisc image: {}", refused.why, RuntimeConfigFile::PathToUtf8(path));
         std::cerr << "[dvd] image refused: " << refused.why << std::endl;
       }
     }
     path = ask(why + "\n\nPlease choose the disc image.");
     if (path.empty()) {
-      throw DiscStartError("dvd_root",
-                           why +
-                               "\n\nPut the image into the folder \"game\" beside the program, or set "
-                               "[paths] iso_path in Config.toml, and start again.");
+      throw DiscStartError(
+          "dvd_root", why +
+                          "\n\nPut the image into the folder \"game\" beside the program, or set "
+                          "[paths] iso_path in Config.toml, and start again.");
     }
   }
 }
@@ -129,8 +132,8 @@ VodHandle FindImage(const CurrentDisc::AskForImage& ask) {
 std::vector<u8> ReadImageTable(VodDisc* disc) {
   const auto read = [disc](u64 offset, std::span<u8> out) {
     if (vod_read(disc, offset, out.data(), out.size()) != VOD_OK) {
-      throw DiscStartError("dvd_fst",
-                           fmt::format("The disc's table of files can't be read: {}.", vod_last_error()));
+      throw DiscStartError(
+          "dvd_fst", fmt::format("The disc's table of files can't be read: {}.", vod_last_error()));
     }
   };
   std::array<u8, 8> places;
@@ -177,7 +180,8 @@ std::vector<u8> CurrentDisc::Insert(const AskForImage& ask) {
   } catch (const std::exception& error) {
     throw DiscStartError(
         image ? "dvd_fst" : "dvd_root",
-        image ? error.what() : fmt::format("{}.\n\nSet [paths] dvd_root in Config.toml.", error.what()));
+        image ? error.what()
+              : fmt::format("{}.\n\nSet [paths] dvd_root in Config.toml.", error.what()));
   }
 
   u64 end = image ? vod_size(image.get()) : 0;

@@ -6,8 +6,8 @@
 
 namespace KelvaneDiscPicker {
 
-// Shows the message, if there is one, and then a file dialog. Empty when the player cancels or there is
-// no display. Main thread; waits for the answer.
+// Shows the message, if there is one, and then a file dialog. Empty when the player cancels or
+// there is no display. Main thread; waits for the answer.
 std::filesystem::path Prompt(std::string_view message);
 
 }  // namespace KelvaneDiscPicker

@@ -36,8 +36,8 @@ class DiscReads {
     {
       const std::scoped_lock lock(mutex_);
       waiting_.push_back(std::move(job));
-      // Never joined: it ends with the process, which may have to end amid a read from a dying disk.
-      // All that it uses is never destroyed.
+      // Never joined: it ends with the process, which may have to end amid a read from a dying
+      // disk. All that it uses is never destroyed.
       if (!started_) std::thread([this] { Work(); }).detach();
       started_ = true;
     }
@@ -101,8 +101,12 @@ bool DVD_HLE_SubmitKelvanePartitionRead(u32 packet, u32 destination, u32 length,
   const bool enabled = RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::async_disc_reads,
                                                         "OXBARROW_KELVANE_ASYNC_DISC_READS", true);
   if (!enabled || length == 0 || !IsGuestMemory(destination, length)) return false;
-  Reads().Submit(
-      {packet, destination, length, byteOffset, Clock::now() + std::chrono::microseconds(delayMicros), {}});
+  Reads().Submit({packet,
+                  destination,
+                  length,
+                  byteOffset,
+                  Clock::now() + std::chrono::microseconds(delayMicros),
+                  {}});
   return true;
 }
 

@@ -1,7 +1,8 @@
 // The disc as the I/O processor's drive serves it: reads of the data partition by byte offset.
 //
 // A read can run at once, or on a thread of its own ("Kelvane disc reads"); then the guest's memory
-// changes only when the main thread takes the finished read. Main thread only, unless said otherwise.
+// changes only when the main thread takes the finished read. Main thread only, unless said
+// otherwise.
 #pragma once
 
 #include "platform/types.h"
@@ -25,5 +26,5 @@ bool DVD_HLE_TakeCompletedKelvaneRead(u32& packet, bool& succeeded, u64& remaini
 // All bytes read from the disc since the program started. Any thread.
 u64 KelvaneDvdBytesReadTotal();
 
-// The game's intro movie: 0 not read yet, 1 being read (within the last 750 ms), 2 over. Any thread.
+// The game's intro movie: 0 not read yet, 1 read within the last 750 ms, 2 over. Any thread.
 u32 KelvaneIntroVideoState();

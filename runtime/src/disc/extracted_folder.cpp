@@ -16,7 +16,8 @@ constexpr int kMaxDepth = 32;          // links can make folders endless
 void AddFolder(const fs::path& path, DiscEntry& folder, HostFilePlaces& places, int depth) {
   if (depth > kMaxDepth) throw std::runtime_error("The disc folder is nested too deeply");
   std::vector<fs::path> paths;
-  for (const fs::directory_entry& entry : fs::directory_iterator(path)) paths.push_back(entry.path());
+  for (const fs::directory_entry& entry : fs::directory_iterator(path))
+    paths.push_back(entry.path());
   std::ranges::sort(paths);
   for (const fs::path& child : paths) {
     DiscEntry entry{.name = RuntimeConfigFile::PathToUtf8(child.filename()),

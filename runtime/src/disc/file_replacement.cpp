@@ -29,7 +29,8 @@ class Replacer {
     }
   }
 
-  void Folder(const std::string& disc, const fs::path& host, const FileReplacement& how, int depth) {
+  void Folder(const std::string& disc, const fs::path& host, const FileReplacement& how,
+              int depth) {
     std::error_code error;
     std::vector<fs::path> paths;
     for (auto i = fs::directory_iterator(host, error); !error && i != fs::directory_iterator();
@@ -37,8 +38,8 @@ class Replacer {
       paths.push_back(i->path());
     }
     if (error) {
-      std::cerr << "[dvd] patch set: \"" << RuntimeConfigFile::PathToUtf8(host) << "\" " << error.message()
-                << std::endl;
+      std::cerr << "[dvd] patch set: \"" << RuntimeConfigFile::PathToUtf8(host) << "\" "
+                << error.message() << std::endl;
       return;
     }
     std::ranges::sort(paths);
@@ -68,7 +69,8 @@ class Replacer {
   }
 
   static void LogUnused(const std::string& disc) {
-    std::cerr << "[dvd] patch set replaces \"" << disc << "\", which is no file of the disc" << std::endl;
+    std::cerr << "[dvd] patch set replaces \"" << disc << "\", which is no file of the disc"
+              << std::endl;
   }
 
   DiscEntry& root_;
@@ -77,7 +79,8 @@ class Replacer {
 
 }  // namespace
 
-void ReplaceFiles(DiscEntry& root, const std::vector<FileReplacement>& replacements, HostFilePlaces& places) {
+void ReplaceFiles(DiscEntry& root, const std::vector<FileReplacement>& replacements,
+                  HostFilePlaces& places) {
   Replacer replacer(root, places);
   for (const FileReplacement& replacement : replacements) {
     if (replacement.folder) {

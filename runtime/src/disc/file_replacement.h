@@ -6,4 +6,5 @@
 #include "disc/patch_set.h"
 
 // What can't be used is left out, with a log line.
-void ReplaceFiles(DiscEntry& root, const std::vector<FileReplacement>& replacements, HostFilePlaces& places);
+void ReplaceFiles(DiscEntry& root, const std::vector<FileReplacement>& replacements,
+                  HostFilePlaces& places);

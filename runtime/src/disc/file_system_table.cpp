@@ -32,10 +32,10 @@ void KelvanePublishDvdFst() {
   try {
     const std::vector<u8> table = CurrentDisc::Insert(KelvaneDiscPicker::Prompt);
     if (table.size() > g_dvdFstReservedSize) {
-      throw DiscStartError("dvd_fst",
-                           fmt::format("The disc's table of files needs {} bytes; there is room for {}. "
-                                       "Use fewer patch sets.",
-                                       table.size(), g_dvdFstReservedSize));
+      throw DiscStartError(
+          "dvd_fst", fmt::format("The disc's table of files needs {} bytes; there is room for {}. "
+                                 "Use fewer patch sets.",
+                                 table.size(), g_dvdFstReservedSize));
     }
     CopyToGuestAsDma(g_dvdFstReservedBase, table.data(), static_cast<u32>(table.size()));
     Memory::Write32(kTableAddress, g_dvdFstReservedBase);

@@ -13,7 +13,9 @@ constexpr u32 kRowSize = 12;
 constexpr u32 kFolderBit = 0x01000000;
 constexpr int kMaxDepth = 64;  // far above any disc's; the tree is walked by recursion
 
-[[noreturn]] void FailDamaged() { throw std::runtime_error("The disc's table of files is damaged"); }
+[[noreturn]] void FailDamaged() {
+  throw std::runtime_error("The disc's table of files is damaged");
+}
 
 struct Row {
   u32 kindAndName;
@@ -59,12 +61,14 @@ class TableReader {
   }
 
   std::string NameAt(u32 offset) const {
-    constexpr size_t kMaxName = 255;  // rows can share a long name: the tree must not outgrow the table
+    // Rows can share a long name: the tree must not outgrow the table.
+    constexpr size_t kMaxName = 255;
     const auto names = table_.subspan(u64{rows_} * kRowSize);
     if (offset >= names.size()) FailDamaged();
     const auto begin = names.begin() + offset;
     const auto end = std::find(begin, names.end(), u8{0});
-    if (end == names.end() || end == begin || static_cast<size_t>(end - begin) > kMaxName) FailDamaged();
+    if (end == names.end() || end == begin || static_cast<size_t>(end - begin) > kMaxName)
+      FailDamaged();
     return std::string(begin, end);
   }
 
@@ -161,7 +165,8 @@ DiscEntry* MakeFile(DiscEntry& root, std::string_view path) {
     if (!entry->folder || ++depth > kMaxDepth) return nullptr;
     DiscEntry* child = Child(*entry, name);
     const bool last = path.find_first_not_of("/\\") == std::string_view::npos;
-    if (!child) child = &entry->children.emplace_back(DiscEntry{.name = std::string(name), .folder = !last});
+    if (!child)
+      child = &entry->children.emplace_back(DiscEntry{.name = std::string(name), .folder = !last});
     entry = child;
   }
   return entry->folder ? nullptr : entry;

@@ -1,7 +1,7 @@
 // The disc's folders and files: as a tree to change, and as the table that the game searches.
 //
-// A table is a row for each entry, front to back through the tree, then all names. It comes from the
-// disc, so nothing in it is trusted.
+// A table is a row for each entry, front to back through the tree, then all names. It comes from
+// the disc, so nothing in it is trusted.
 #pragma once
 
 #include <span>

@@ -11,8 +11,8 @@ bool HostFilePlaces::Place(const std::filesystem::path& file, DiscEntry& entry) 
   const bool regular = std::filesystem::is_regular_file(file, error);
   const u64 size = regular ? std::filesystem::file_size(file, error) : 0;
   if (!regular || error || size > std::numeric_limits<u32>::max()) {
-    std::cerr << "[dvd] not a file that fits a disc: \"" << RuntimeConfigFile::PathToUtf8(file) << "\""
-              << std::endl;
+    std::cerr << "[dvd] not a file that fits a disc: \"" << RuntimeConfigFile::PathToUtf8(file)
+              << "\"" << std::endl;
     return false;
   }
   next_ = (next_ + kAlignment - 1) / kAlignment * kAlignment;

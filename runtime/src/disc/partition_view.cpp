@@ -52,7 +52,8 @@ void PartitionView::Read(u64 offset, std::span<u8> out) {
       extents_, [offset](const HostExtent& e) { return e.start + e.size <= offset; });
   while (!out.empty()) {
     const bool inFile = extent != extents_.end() && extent->start <= offset;
-    const u64 end = inFile ? extent->start + extent->size : extent != extents_.end() ? extent->start : end_;
+    u64 end = end_;
+    if (extent != extents_.end()) end = extent->start + (inFile ? extent->size : 0);
     const auto piece = out.first(std::min<u64>(out.size(), end - offset));
     if (inFile) {
       ReadHostFile(extent->file, offset - extent->start, piece);

@@ -27,7 +27,7 @@ class PartitionView {
   // Without a disc image everything between the files reads as zeros.
   PartitionView(VodHandle disc, std::vector<HostExtent> extents);
 
-  // Throws std::runtime_error, after a log line with what went wrong. Any thread; one reads at a time.
+  // Throws std::runtime_error, after a log line with what went wrong. Any thread, one at a time.
   void Read(u64 offset, std::span<u8> out);
 
  private:

@@ -43,7 +43,8 @@ bool IsForGame(pugi::xml_node id, const PatchSource& source) {
     const pugi::xml_attribute wanted = id.attribute(name);
     return wanted && !value.starts_with(wanted.value());
   };
-  if (differs("game", source.gameId) || differs("developer", std::string_view(source.gameId).substr(4)))
+  if (differs("game", source.gameId) ||
+      differs("developer", std::string_view(source.gameId).substr(4)))
     return false;
   if (id.attribute("disc") && id.attribute("disc").as_uint() != source.disc) return false;
   if (id.attribute("version") && id.attribute("version").as_uint() != source.version) return false;
@@ -58,7 +59,8 @@ u32 ChoiceOf(pugi::xml_node section, pugi::xml_node option, pugi::xml_node chose
              const PatchSource& source) {
   u32 choice = option.attribute("default").as_uint();
   std::string id = option.attribute("id").value();
-  if (id.empty()) id = std::string(section.attribute("name").value()) + option.attribute("name").value();
+  if (id.empty())
+    id = std::string(section.attribute("name").value()) + option.attribute("name").value();
   for (const pugi::xml_node kept : chosen.children("option")) {
     if (id == kept.attribute("id").value()) choice = kept.attribute("default").as_uint();
   }
@@ -67,7 +69,8 @@ u32 ChoiceOf(pugi::xml_node section, pugi::xml_node option, pugi::xml_node chose
     u32 number = 0;
     for (const pugi::xml_node candidate : option.children("choice")) {
       ++number;
-      if (selection.choice == candidate.attribute("name").value()) choice = selection.value != 0 ? number : 0;
+      if (selection.choice == candidate.attribute("name").value())
+        choice = selection.value != 0 ? number : 0;
     }
   }
   return choice;
@@ -88,23 +91,29 @@ class PatchReader {
         const auto folder = Host(change, base, parameters);
         if (folder) result_.save = {*folder, change.attribute("clone").as_bool(true)};
       } else if (kind == "memory") {
-        std::cerr << "[dvd] patch set changes the game's code, which was translated: left out" << std::endl;
+        std::cerr << "[dvd] patch set changes the game's code, which was translated: left out"
+                  << std::endl;
       }
     }
   }
 
  private:
-  std::optional<fs::path> Host(pugi::xml_node change, const std::string& base, const Parameters& parameters) {
+  std::optional<fs::path> Host(pugi::xml_node change, const std::string& base,
+                               const Parameters& parameters) {
     const std::string external = Expand(change.attribute("external").value(), parameters);
     auto path = PathInRoot(source_.root, base, external);
     if (!path)
-      std::cerr << "[dvd] patch set names a path outside its folder: \"" << external << "\"" << std::endl;
+      std::cerr << "[dvd] patch set names a path outside its folder: \"" << external << "\""
+                << std::endl;
     return path;
   }
 
-  void AddFiles(pugi::xml_node change, bool folder, const std::string& base, const Parameters& parameters) {
-    if (change.attribute("offset").as_uint() != 0 || change.attribute("fileoffset").as_uint() != 0) {
-      std::cerr << "[dvd] patch set replaces a part of a file, which is not supported: left out" << std::endl;
+  void AddFiles(pugi::xml_node change, bool folder, const std::string& base,
+                const Parameters& parameters) {
+    if (change.attribute("offset").as_uint() != 0 ||
+        change.attribute("fileoffset").as_uint() != 0) {
+      std::cerr << "[dvd] patch set replaces a part of a file, which is not supported: left out"
+                << std::endl;
       return;
     }
     const auto host = Host(change, base, parameters);
@@ -120,7 +129,8 @@ class PatchReader {
 
 }  // namespace
 
-std::optional<fs::path> PathInRoot(const fs::path& root, std::string_view base, std::string_view path) {
+std::optional<fs::path> PathInRoot(const fs::path& root, std::string_view base,
+                                   std::string_view path) {
   std::string text(path);
   if (!text.starts_with('/') && !text.starts_with('\\')) text = std::string(base) + "/" + text;
   std::ranges::replace(text, '\\', '/');
@@ -129,7 +139,8 @@ std::optional<fs::path> PathInRoot(const fs::path& root, std::string_view base, 
   std::error_code error;
   const fs::path canonicalRoot = fs::weakly_canonical(root, error);
   if (error) return std::nullopt;
-  const fs::path result = fs::weakly_canonical(canonicalRoot / RuntimeConfigFile::PathFromUtf8(text), error);
+  const fs::path result =
+      fs::weakly_canonical(canonicalRoot / RuntimeConfigFile::PathFromUtf8(text), error);
   if (error) return std::nullopt;
   const auto [inRoot, inResult] = std::ranges::mismatch(canonicalRoot, result);
   if (inRoot != canonicalRoot.end()) return std::nullopt;
@@ -141,11 +152,13 @@ PatchSet ReadPatchSet(std::string_view xml, const PatchSource& source) {
   const pugi::xml_parse_result parsed = document.load_buffer(xml.data(), xml.size());
   if (!parsed) throw std::runtime_error(parsed.description());
   const pugi::xml_node disc = document.child("wiidisc");
-  if (disc.attribute("version").as_uint() != 1) throw std::runtime_error("It is no patch file of version 1");
+  if (disc.attribute("version").as_uint() != 1)
+    throw std::runtime_error("It is no patch file of version 1");
   PatchSet result;
   if (!IsForGame(disc.child("id"), source)) return result;
   // A broken file of choices counts as none: the defaults hold.
-  if (!chosenDocument.load_buffer(source.chosen.data(), source.chosen.size())) chosenDocument.reset();
+  if (!chosenDocument.load_buffer(source.chosen.data(), source.chosen.size()))
+    chosenDocument.reset();
 
   const Parameters game = {{"__gameid", source.gameId.substr(0, 3)},
                            {"__region", source.gameId.substr(3, 1)},

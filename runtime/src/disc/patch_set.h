@@ -39,5 +39,5 @@ struct PatchSource {
 PatchSet ReadPatchSet(std::string_view xml, const PatchSource& source);
 
 // Where a path of a patch file leads. Nothing when it leaves the root, through links too.
-std::optional<std::filesystem::path> PathInRoot(const std::filesystem::path& root, std::string_view base,
-                                                std::string_view path);
+std::optional<std::filesystem::path> PathInRoot(const std::filesystem::path& root,
+                                                std::string_view base, std::string_view path);

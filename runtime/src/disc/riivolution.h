@@ -1,7 +1,7 @@
 // Patch sets: folders of the player whose XML files replace files of the disc and move the saves.
 //
-// An overlay root is a folder with a `riivolution` folder in it. That one holds the XML files, and in
-// `config` what the player chose. Nothing a patch file names may lie outside its own root.
+// An overlay root is a folder with a `riivolution` folder in it. That one holds the XML files, and
+// in `config` what the player chose. Nothing a patch file names may lie outside its own root.
 #pragma once
 
 #include <filesystem>

@@ -39,9 +39,10 @@ void TraceMovie(u32 call, u32 row, u32 slot, u32 actor) {
   const u32 movie = Memory::Read32(actor + kActorMovie);
   const u32 loading = movie != 0 ? Memory::Read32(movie + kMovieLoading) : 0;
   const u32 frames = movie != 0 ? Memory::Read32(movie + kMovieFrames) : 0;
-  Write(fmt::format("[kelvane-front-movie] call={} row={} slot={} actor=0x{:x} movie=0x{:x} "
-                    "loading={} frames={}",
-                    call, row, slot, actor, movie, loading, frames));
+  Write(
+      fmt::format("[kelvane-front-movie] call={} row={} slot={} actor=0x{:x} movie=0x{:x} "
+                  "loading={} frames={}",
+                  call, row, slot, actor, movie, loading, frames));
 }
 
 void KelvaneTraceFrontEnd(const CpuContext& context) {
@@ -51,10 +52,11 @@ void KelvaneTraceFrontEnd(const CpuContext& context) {
   if (!IsTraced(call)) return;
   const u32 object = context.gpr[3];
   const u32 rows = Memory::Read32(object + kRowCount);
-  Write(fmt::format("[kelvane-front-state] call={} object=0x{:x} flags=0x{:x} state={} movies={} "
-                    "dt={:g}",
-                    call, object, Memory::Read8(object + kFlags), Memory::Read32(object + kState),
-                    rows, FprDouble(context, 1)));
+  Write(
+      fmt::format("[kelvane-front-state] call={} object=0x{:x} flags=0x{:x} state={} movies={} "
+                  "dt={:g}",
+                  call, object, Memory::Read8(object + kFlags), Memory::Read32(object + kState),
+                  rows, FprDouble(context, 1)));
   if (rows > kMostRows) return;
   for (u32 row = 0; row < rows; ++row) {
     for (u32 slot = 0; slot < 3; ++slot) {
@@ -86,8 +88,8 @@ bool FrontEndTrace::IsQuery(u32 site) {
 }
 
 void FrontEndTrace::QueryAnswered(u32 site, u32 target, u32 actor, const CpuContext& context) {
-  Write(fmt::format("[kelvane-front-query] source=0x{:x} target=0x{:x} actor=0x{:x} result=0x{:x} "
-                    "r29=0x{:x} r30=0x{:x} r31=0x{:x}",
-                    site, target, actor, context.gpr[3], context.gpr[29], context.gpr[30],
-                    context.gpr[31]));
+  Write(fmt::format(
+      "[kelvane-front-query] source=0x{:x} target=0x{:x} actor=0x{:x} result=0x{:x} "
+      "r29=0x{:x} r30=0x{:x} r31=0x{:x}",
+      site, target, actor, context.gpr[3], context.gpr[29], context.gpr[30], context.gpr[31]));
 }

@@ -1,5 +1,5 @@
-// Lines about the title module's movies, for finding out why one doesn't start. They are written only
-// while OXBARROW_TRACE_KELVANE_MOVIE_CONTROL is set, and thinned out.
+// Lines about the title module's movies, for finding out why one doesn't start. They are written
+// only while OXBARROW_TRACE_KELVANE_MOVIE_CONTROL is set, and thinned out.
 #pragma once
 
 #include "cpu_context.h"

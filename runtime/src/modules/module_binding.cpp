@@ -121,7 +121,8 @@ void MapFunctions(Binding& binding) {
   for (u64 i = 0; i < module.functionCount; ++i) {
     const KelvaneRsoFunction& function = module.functions[i];
     const u32 address = binding.RuntimeAddress(function.nominalAddress);
-    binding.functions.try_emplace(address, KelvaneRsoRuntime::Function{{address, function.hostFunction, 0, 0}});
+    binding.functions.try_emplace(
+        address, KelvaneRsoRuntime::Function{{address, function.hostFunction, 0, 0}});
   }
   if (!binding.functions.contains(binding.epilog)) {
     throw std::runtime_error("SDK RSO epilog is outside the verified translated entries");
@@ -158,7 +159,8 @@ bool KelvaneRsoRuntime::Binding::IsStillLoaded() const {
   return Memory::Read32(base + kProlog) == prolog && Memory::Read32(base + kEpilog) == epilog;
 }
 
-std::unique_ptr<Binding> KelvaneRsoRuntime::Bind(u32 calledAddress, const KelvaneRsoModule& module) {
+std::unique_ptr<Binding> KelvaneRsoRuntime::Bind(u32 calledAddress,
+                                                 const KelvaneRsoModule& module) {
   const u32 base = calledAddress - (module.prologSectionOffset + module.prologOffset);
   if (!GuestRam(base) || module.imageSize < kHeaderSize ||
       !Memory::Contains(base, module.imageSize) ||
@@ -183,12 +185,13 @@ std::unique_ptr<Binding> KelvaneRsoRuntime::Bind(u32 calledAddress, const Kelvan
   }
   CheckDigests(module, copies);
   MapFunctions(*binding);
-  std::cerr << fmt::format(
-                   "[runtime] [kelvane-rso-bind] module={} base=0x{:x} prolog=0x{:x} relocations={} "
-                   "functions={} thunks={} section_hashes_verified=1\n",
-                   module.name, base, calledAddress, module.relocationCount, module.functionCount,
-                   binding->thunks.size())
-            << std::flush;
+  std::cerr
+      << fmt::format(
+             "[runtime] [kelvane-rso-bind] module={} base=0x{:x} prolog=0x{:x} relocations={} "
+             "functions={} thunks={} section_hashes_verified=1\n",
+             module.name, base, calledAddress, module.relocationCount, module.functionCount,
+             binding->thunks.size())
+      << std::flush;
   return binding;
 }
 

@@ -27,8 +27,8 @@ Bindings& AllBindings() {
   return all;
 }
 
-// Functions called of late, so that a call needs no search in every module. That saves about a third
-// of its time with two modules, more with more.
+// Functions called of late, so that a call needs no search in every module. That saves about a
+// third of its time with two modules, more with more.
 struct RecentCall {
   u32 address = 0;
   Binding* binding = nullptr;
@@ -137,7 +137,8 @@ class ActiveFrame {
 
 // The first call of a function is worth a line when it comes from the main executable, or while
 // only few functions have been called.
-bool TraceEntry(Binding& binding, KelvaneRsoRuntime::Function& function, const CpuContext& context) {
+bool TraceEntry(Binding& binding, KelvaneRsoRuntime::Function& function,
+                const CpuContext& context) {
   constexpr s32 kEndOfExecutable = static_cast<s32>(0x80590000);
   constexpr u32 kFew = 32;
   if (function.entries++ != 0) return false;
@@ -158,7 +159,8 @@ bool CallFunction(Binding& binding, KelvaneRsoRuntime::Function& function, CpuCo
   const ActiveFrame frame(binding);
   const u32 address = function.record.guestAddress;
   if (address == binding.epilog && binding.activeFrames > 1) {
-    throw std::runtime_error("Cannot unload an RSO while another translated module frame is active");
+    throw std::runtime_error(
+        "Cannot unload an RSO while another translated module frame is active");
   }
   const bool isFrontEnd = binding.module->moduleId == FrontEndTrace::kModule;
   const u32 nominal = isFrontEnd ? binding.NominalAddress(address) : 0;
