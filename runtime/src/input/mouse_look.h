@@ -2,8 +2,8 @@
 //
 // While the game lets the player look around freely, the cursor is caught and the mouse's
 // movements go straight into the game's turning and looking up and down; the remote's pointer then
-// rests in the middle. The game's own functions open and close the gate (through the hooks of input_hooks.h);
-// when those stop coming, the cursor is free again after a quarter of a second.
+// rests in the middle. The game's own functions open and close the gate, through the hooks of
+// input_hooks.h; when those stop coming, the cursor is free again after a quarter of a second.
 //
 // Threads: the main thread; the settings and the questions from any.
 #pragma once

@@ -8,6 +8,7 @@
 #include <numbers>
 #include <stdexcept>
 
+#include "big_endian.h"
 #include "diagnostics/performance_counters.h"
 #include "guest_memory.h"
 #include "input/kpad_status.h"
@@ -83,10 +84,6 @@ void TraceRead(const ProducedSample& produced, bool changed) {
             << " nunchuk_gesture=" << Triple{reading.nunchukGesture} << std::endl;
 }
 
-void PutBigEndian(char* out, u32 value) {
-  for (int i = 0; i < 4; ++i) out[i] = static_cast<char>(value >> (24 - 8 * i));
-}
-
 // Opened for each record, so that the file is whole whenever the game ends.
 void Capture(const ProducedSample& produced) {
   static const char* const path = std::getenv("OXBARROW_KELVANE_INPUT_CAPTURE_PATH");
@@ -96,8 +93,8 @@ void Capture(const ProducedSample& produced) {
   if (!file) throw std::runtime_error("Cannot capture Kelvane input diagnostic");
   ++records;
   char header[8];
-  PutBigEndian(header, produced.retrace);
-  PutBigEndian(header + 4, produced.address);
+  StoreBigEndian(header, produced.retrace);
+  StoreBigEndian(header + 4, produced.address);
   file.write(header, sizeof header);
   file.write(reinterpret_cast<const char*>(Memory::GetPointer(produced.address, KpadStatus::kSize)),
              KpadStatus::kSize);

@@ -19,7 +19,7 @@ enum ActionCode : u32 {
   kStickLeft = 1,
   kStickDown = 2,
   kStickRight = 3,
-  kFirstButton = 4,  // 4 to 16: buttons, see ButtonOf
+  kFirstButton = 4,  // 4 to 16: the remote's buttons
   kDpadUp = 4,
   kDpadDown = 5,
   kDpadLeft = 6,

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "big_endian.h"
+
 namespace KelvaneWpadPacket {
 namespace {
 
@@ -24,8 +26,7 @@ constexpr s32 kNoDot = 0x3FF;
 using Packet = std::array<u8, kSize>;
 
 void Put16(Packet& packet, u32 offset, s32 value) {
-  packet[offset] = static_cast<u8>(value >> 8);
-  packet[offset + 1] = static_cast<u8>(value);
+  StoreBigEndian(&packet[offset], static_cast<u16>(value));
 }
 
 s32 Truncated(f32 value, f32 low, f32 high) {

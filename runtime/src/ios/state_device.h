@@ -7,5 +7,5 @@
 IosAnswer RunStateImmediateIoctl(const IosRequestPacket& request);
 
 // The game waits here for the power and reset buttons, which nobody presses: the request stays
-// pending for the whole run. Nothing for another request.
+// pending for the whole run. False for any other request.
 bool IsStateEventWait(const IosRequestPacket& request);
