@@ -18,6 +18,9 @@ struct Game {
   std::string picture;
 };
 
+constexpr u32 kTimedWords[] = {Result::kRetraces, Result::kThreadSwitches, Result::kAlarms, Result::kSoundMails,
+                               Result::kSoundBuffers};
+
 Game Play(const Mode& mode) {
   const SampleInstallation game;
   game.Configure(mode.settings);
@@ -28,15 +31,16 @@ Game Play(const Mode& mode) {
   EXPECT_EQ(run.exitCode, 0) << run.output;
   EXPECT_EQ(run.output.find(mode.sign) != std::string::npos, mode.shown);
   Game result{ReadGameReport(run.output), ReadFile(picture)};
-  // A slow machine has more of these for the same pictures.
-  for (const u32 word : {Result::kRetraces, Result::kSoundMails, Result::kSoundBuffers}) result.report.erase(word);
+  // Time makes these: a slow machine has more of them for the same pictures. The game wakes at each retrace while
+  // its disc is read, which switches threads.
+  for (const u32 word : kTimedWords) result.report.erase(word);
   return result;
 }
 
 TEST(SampleModes, PlayAndLookTheSame) {
   constexpr const char* kConsumer = "started dedicated GX consumer";
   const Game usual = Play({"OXBARROW_KELVANE_GPU_THREAD=1", "", kConsumer, true});
-  EXPECT_EQ(usual.report.size(), Result::kWords - 3);
+  EXPECT_EQ(usual.report.size(), Result::kWords - std::size(kTimedWords));
   EXPECT_GT(usual.picture.size(), 900'000u);
   constexpr Mode kModes[] = {
       {"OXBARROW_KELVANE_GPU_THREAD=0", "", kConsumer, false},
