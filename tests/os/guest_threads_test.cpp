@@ -7,6 +7,7 @@
 
 #include "../memory/console_memory.h"
 #include "cpu_context_scope.h"
+#include "diagnostics/guest_state_dump.h"
 #include "os/host_continuations.h"
 #include "os_hooks.h"
 #include "small_guest.h"
@@ -44,7 +45,10 @@ void AddArgument(CpuContext* context) {
   Memory::Write32(kResult, Memory::Read32(kResult) + context->gpr[3]);
 }
 
-void Throw(CpuContext*) { throw std::runtime_error("guest failure"); }
+void Throw(CpuContext* context) {
+  context->gpr[29] = 0x1234ABCD;
+  throw std::runtime_error("guest failure");
+}
 
 // Switches away while it handles an exception, which must still be there afterwards.
 void CatchAndSwitch(CpuContext* context) {
@@ -104,15 +108,16 @@ TEST_F(GuestThreads, ARecordServesManyThreadsInTurn) {
 }
 
 TEST_F(GuestThreads, AFailingThreadFailsTheMainThread) {
-  try {
-    SmallGuest::Run([](CpuContext* context) {
-      CreateThread(kThread, kThrow, 0, kStack);
+  SmallGuest::Run([](CpuContext* context) {
+    CreateThread(kThread, kThrow, 0, kStack);
+    try {
       SwitchTo(context, kThread);
-    });
-    ADD_FAILURE();
-  } catch (const std::exception& error) {
-    EXPECT_STREQ(error.what(), "guest failure");
-  }
+      ADD_FAILURE();
+    } catch (const std::exception& error) {
+      EXPECT_STREQ(error.what(), "guest failure");
+      EXPECT_EQ(SystemBridge::ContextToReport()->gpr[29], 0x1234ABCDu) << "the failing thread's";
+    }
+  });
 }
 
 TEST_F(GuestThreads, ThreadsSwitchInsideCatchBlocks) {

@@ -1,5 +1,7 @@
 #include "diagnostics/fatal_report.h"
 
+#include <fmt/format.h>
+
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -72,7 +74,8 @@ void WriteCrashLog(std::string_view reason, std::string_view details, const u32*
     file << "[runtime] guest jump target: 0x" << std::hex << std::uppercase << *guestJumpTarget
          << std::dec << std::nouppercase << std::endl;
   }
-  const CpuContext* context = g_currentCpuContext ? g_currentCpuContext : GetPersistentCpuContext();
+  const CpuContext* context = SystemBridge::ContextToReport();
+  if (!context) context = GetPersistentCpuContext();
   SystemBridge::DumpCrashHeuristics(file, context, guestJumpTarget);
   SystemBridge::DumpCpuState(file, context);
   file << FormatHostStackTrace() << std::flush;
@@ -134,16 +137,14 @@ void FatalMissingGuestTarget(u32 guestAddress, CpuContext* context) noexcept {
   const u32 lr = context ? context->lr : 0;
   std::string details;
   try {
-    const auto hex = [](u32 value) {
-      char text[16];
-      std::snprintf(text, sizeof text, "0x%x", value);
-      return std::string(text);
-    };
-    std::cerr << "[runtime] InvokeIndirectCpu: target " << hex(guestAddress)
-              << " not translated (missing function)" << std::endl;
-    std::cerr << "[runtime] Caller LR = " << hex(lr) << std::endl;
-    details = "The game stopped because it tried to execute guest address " + hex(guestAddress) +
-              ", but that function was not translated or registered.\n\nCaller LR: " + hex(lr);
+    fmt::print(stderr,
+               "[runtime] InvokeIndirectCpu: target 0x{:x} not translated (missing function)\n"
+               "[runtime] Caller LR = 0x{:x}\n",
+               guestAddress, lr);
+    details = fmt::format(
+        "The game stopped because it tried to execute guest address 0x{:x}, but that function was "
+        "not translated or registered.\n\nCaller LR: 0x{:x}",
+        guestAddress, lr);
     if (guestAddress == 0) {
       details +=
           "\n\nA jump to address 0 usually means a virtual call through a bad object pointer; the "

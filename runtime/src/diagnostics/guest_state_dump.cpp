@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "cpu_context.h"
+#include "cpu_context_scope.h"
 #include "embedded_image.h"
 #include "memory/executable_ranges.h"
 #include "memory_inline.h"
@@ -17,6 +17,13 @@ std::string g_lastEntryLabel;
 
 namespace SystemBridge {
 namespace {
+
+// Trivial, so that reports in the process's last moments may still read it.
+struct KeptContext {
+  bool set;
+  CpuContext context;
+};
+constinit thread_local KeptContext t_kept{};
 
 // Farther than this from a name, an address has nothing to do with it.
 constexpr u32 kNamedDistance = 0xFFFF;
@@ -183,6 +190,12 @@ void DumpReferences(std::ostream& out, const CpuContext& cpu) {
 }
 
 }  // namespace
+
+const CpuContext* ContextToReport() noexcept {
+  return t_kept.set ? &t_kept.context : g_currentCpuContext;
+}
+
+void KeepForReport(const CpuContext& failed) noexcept { t_kept = {true, failed}; }
 
 void PrintGuestValue(std::ostream& out, std::string_view label, u32 value) {
   out << ValueText(label, value);

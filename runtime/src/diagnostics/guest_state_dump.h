@@ -18,6 +18,13 @@ extern std::string g_lastEntryLabel;
 
 namespace SystemBridge {
 
+// The registers that a report made on this thread shows: those kept below, else the current
+// context. Null when there is neither.
+const CpuContext* ContextToReport() noexcept;
+// An error of a guest thread is reported on the main one, whose registers say nothing of it. Keeps
+// a copy for this host thread's report.
+void KeepForReport(const CpuContext& failed) noexcept;
+
 // Registers, the functions they point into, and the stack. A null context says so in a line.
 void DumpCpuState(std::ostream& out, const CpuContext* context) noexcept;
 // The same on standard error.

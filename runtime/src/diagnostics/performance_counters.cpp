@@ -30,7 +30,8 @@ std::ostream& Report(std::ostream& out) {
   out << "[kelvane-render-cpu] inclusive=1";
   for (u32 i = 0; i < kCounterCount; ++i) {
     out << ' ' << kNames[i] << "_calls=" << counters[i].calls.exchange(0);
-    out << ' ' << kNames[i] << "_ms=" << static_cast<f64>(counters[i].nanoseconds.exchange(0)) * 1e-6;
+    const f64 nanoseconds = static_cast<f64>(counters[i].nanoseconds.exchange(0));
+    out << ' ' << kNames[i] << "_ms=" << nanoseconds * 1e-6;
   }
   return out << std::endl;
 }

@@ -14,7 +14,15 @@ namespace KelvanePerformance {
 // OXBARROW_KELVANE_PERFORMANCE_TRACE is exactly "1". Read once.
 bool Enabled();
 
-enum CounterName : u32 { bp_apply, texture_bind, palette_scan, raw_draw, color_copy, iso_read, kCounterCount };
+enum CounterName : u32 {
+  bp_apply,
+  texture_bind,
+  palette_scan,
+  raw_draw,
+  color_copy,
+  iso_read,
+  kCounterCount
+};
 
 struct Counter {
   std::atomic<u64> calls{0};

@@ -4,6 +4,7 @@
 #include <memory>
 #include <stdexcept>
 
+#include "diagnostics/guest_state_dump.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "os/host_continuations.h"
@@ -43,7 +44,7 @@ KelvaneHostContinuations& Continuations(CpuContext* context) {
 
 }  // namespace
 
-void KelvaneContextRuntime::Bootstrap(u32 osContext, CpuContext* context) {
+void KelvaneContextRuntime::Bootstrap(u32 osContext, CpuContext* context) try {
   {
     const BootstrappingScope bootstrapping;
     context->gpr[3] = osContext;
@@ -52,7 +53,8 @@ void KelvaneContextRuntime::Bootstrap(u32 osContext, CpuContext* context) {
   context->pc = context->srr0;
   VrkApplyHostNiMode(context->fpscr);
   const u32 exit = context->lr;
-  std::fprintf(stderr, "[os] [kelvane-host-thread-start] context=0x%x entry=0x%x exit=0x%x sp=0x%x\n",
+  std::fprintf(stderr,
+               "[os] [kelvane-host-thread-start] context=0x%x entry=0x%x exit=0x%x sp=0x%x\n",
                osContext, context->srr0, exit, context->gpr[1]);
 
   InvokeIndirectCpu(context->srr0, context);
@@ -61,6 +63,9 @@ void KelvaneContextRuntime::Bootstrap(u32 osContext, CpuContext* context) {
   }
   InvokeIndirectCpu(exit, context);
   throw std::runtime_error("Kelvane guest thread exit continuation returned");
+} catch (...) {
+  SystemBridge::KeepForReport(*context);
+  throw;
 }
 
 void OS_HLE_KelvaneTransferContext(CpuContext* context) {

@@ -1,8 +1,8 @@
 // Runs the game's interrupt handlers, and knows when one is running.
 //
 // Interrupts never arrive asynchronously: host threads only leave a mark in a register model, and
-// the main thread calls the game's handler at its next poll. While a handler runs, the game must not
-// switch threads, because the host call chain below the handler would be left behind.
+// the main thread calls the game's handler at its next poll. While a handler runs, the game must
+// not switch threads, because the host call chain below the handler would be left behind.
 #pragma once
 
 #include "cpu_context.h"
@@ -25,7 +25,8 @@ u32 GuestInterruptHandler(u32 interrupt);
 CpuContext RunGuestInterruptHandler(const CpuContext& interrupted, u32 handler, u32 interrupt,
                                     u32 osContext);
 
-// How many handlers and alarms this thread has run: an idle loop may sleep only when there were none.
+// How many handlers and alarms this thread has run: an idle loop may sleep only when there were
+// none.
 u32 GuestHandlerRunCount();
 void NoteGuestHandlerRun();
 

@@ -1,7 +1,7 @@
 // Fibers: lines of execution with a host stack each, taking turns on the thread that made them.
 //
-// Beside the stack, a fiber keeps its own C++ exception state, so a switch may happen inside a catch
-// block or a destructor. The guest's registers are not the fiber's business.
+// Beside the stack, a fiber keeps its own C++ exception state, so a switch may happen inside a
+// catch block or a destructor. The guest's registers are not the fiber's business.
 //
 // Threads: a fiber runs only on the thread that created it.
 #pragma once

@@ -2,10 +2,12 @@
 //
 // Translated functions are nested host calls, so a guest thread cannot be resumed by a jump: its
 // call chain must still stand on a host stack. A set of continuations keeps one such stack for each
-// id. The id is the user's; the set of the guest's threads uses the address of their context record.
+// id. The id is the user's; the set of the guest's threads uses the address of their context
+// record.
 //
 // A continuation ends when its bootstrap function returns or throws. Both are errors, because guest
-// threads leave by switching away: the exception is thrown again out of the root's pending Transfer.
+// threads leave by switching away: the exception is thrown again out of the root's pending
+// Transfer.
 //
 // Threads: a set belongs to the thread that binds its root.
 #pragma once

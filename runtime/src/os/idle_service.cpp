@@ -56,7 +56,8 @@ s64 FirstAlarmDeadline(s64 now, s64 limit) {
 }
 
 // The game's idle loops never wait by themselves. Left alone they would keep a processor busy, so
-// the thread sleeps when nothing has happened since the loop last came here and nothing is about to.
+// the thread sleeps when nothing has happened since the loop last came here and nothing is about
+// to.
 void NapUntilNextEvent() {
   static thread_local constinit u32 handlersSeen = 0;
   const u32 handlers = GuestHandlerRunCount();

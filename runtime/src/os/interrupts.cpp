@@ -26,8 +26,8 @@ constexpr u32 kIpcInterrupt = 27;
 constexpr u32 kDspInterrupt = 7;
 constexpr u32 kAidInterrupt = 5;
 
-// The game's own handlers, which rely on the register values that they are given here. A slot of the
-// handler table that holds something else isn't set up yet, or belongs to code we don't know.
+// The game's own handlers, which rely on the register values that they are given here. A slot of
+// the handler table that holds something else isn't set up yet, or belongs to code we don't know.
 constexpr u32 kIpcHandler = 0x805041B0;
 constexpr u32 kDspHandler = 0x804C5514;
 constexpr u32 kAidHandler = 0x804BEAB0;

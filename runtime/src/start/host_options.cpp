@@ -50,8 +50,9 @@ void ApplyConsoleSettings() {
   const std::string sound = SoundMode();
   const u8 aspect = RuntimeConfigFile::Get().widescreen.value_or(true) ? 1 : 0;
   const u8 soundMode = sound == "mono" ? 0 : sound == "surround" ? 2 : 1;
-  const std::vector<u8> image = WiiSysconf::Build(
-      {{"IPL.AR", kByte, {aspect}}, {"IPL.SND", kByte, {soundMode}}, {"IPL.LNG", kByte, {kEnglish}}});
+  const std::vector<u8> image = WiiSysconf::Build({{"IPL.AR", kByte, {aspect}},
+                                                   {"IPL.SND", kByte, {soundMode}},
+                                                   {"IPL.LNG", kByte, {kEnglish}}});
   if (!WriteConsoleSettings(image)) return;
   std::cerr << "[runtime-config] [kelvane-sysconf] aspect=" << (aspect == 0 ? "4:3" : "16:9")
             << " sound=" << sound << " language=english" << std::endl;

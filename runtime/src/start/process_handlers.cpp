@@ -7,21 +7,16 @@
 #include <iostream>
 #include <string>
 
-#include "audio/audio_dma.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
 #include "diagnostics/guest_state_dump.h"
 #include "diagnostics/host_trace.h"
 #include "diagnostics/transcript.h"
 #include "memory/flat_address_space.h"
-#include "ochre.h"
-#include "os/alarms.h"
 #include "platform/process.h"
-#include "video/retrace_clock.h"
 
 namespace {
 
-constinit thread_local bool t_guestCpuThread = false;
 std::atomic<bool> g_gameRuns{false};
 
 void AbortSignalHandler(int) {
@@ -76,9 +71,9 @@ std::string DescribeCurrentException() {
   RuntimeCrash::WriteCrashArtifacts("terminate", description, nullptr);
   std::cerr << "[runtime] std::terminate() called - program exiting" << std::endl;
   DumpHostStackTrace();
-  if (g_currentCpuContext) {
+  if (const CpuContext* context = SystemBridge::ContextToReport()) {
     std::cerr << "[runtime] CPU state at terminate:" << std::endl;
-    SystemBridge::DumpCpuState(g_currentCpuContext);
+    SystemBridge::DumpCpuState(context);
   }
   RuntimeCrash::EndProcessNow(1);
 }
@@ -96,21 +91,3 @@ RunningGame::RunningGame() {
   platform::CallAtExit(AtExitHandler);  // once more, to come before the destructors of this moment
 }
 RunningGame::~RunningGame() { g_gameRuns = false; }
-
-void RuntimeOchreLogCallback(u32 level, const char* module, const char* message, u32 length) {
-  const std::string_view text = message ? std::string_view(message, length) : "";
-  std::cerr << "[ochre] [" << level << "] [" << (module ? module : "") << "] " << text << std::endl;
-  if (level == OCHRE_LOG_FATAL) {
-    ShowRuntimeFatalPopup("Ochre reported a fatal renderer error", text);
-  }
-}
-
-void MarkGuestCpuThread() { t_guestCpuThread = true; }
-
-void ServiceGuestTimingDuringOchreFrameWait() {
-  if (!t_guestCpuThread) return;
-  constexpr int kMostAtOnce = 8;
-  VI_HLE_ProcessRetracesDeferred(kMostAtOnce);
-  OS_HLE_ProcessAlarmsDeferred(kMostAtOnce);
-  Audio_HLE_PollDeferred();
-}

@@ -13,7 +13,7 @@
 #include "overlay/settings_overlay.h"
 #include "runtime_config.h"
 #include "start/host_options.h"
-#include "start/process_handlers.h"
+#include "start/renderer_callbacks.h"
 #include "start/window_icon.h"
 #include "vi.h"
 

@@ -12,7 +12,8 @@
 #include "config/window_placement.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
-#include "diagnostics/host_trace.h"
+#include "diagnostics/guest_state_dump.h"
+#include "diagnostics/memory_fault_report.h"
 #include "diagnostics/native_faults.h"
 #include "diagnostics/transcript.h"
 #include "guest_dispatch.h"
@@ -27,6 +28,7 @@
 #include "start/host_options.h"
 #include "start/interrupt_watch.h"
 #include "start/process_handlers.h"
+#include "start/renderer_callbacks.h"
 #include "start/renderer_start.h"
 #include "start/system_bridge.h"
 
@@ -144,7 +146,7 @@ int RuntimeMain(int argc, char** argv) {
   } catch (const std::exception& error) {
     RuntimeCrash::ClaimFatalReport();
     std::cerr << "Runtime error: " << error.what() << std::endl;
-    SystemBridge::DumpCpuState(g_currentCpuContext);
+    SystemBridge::DumpCpuState(SystemBridge::ContextToReport());
     return EndAfterError("a runtime exception occurred", error.what(), "exception", "");
   }
 }

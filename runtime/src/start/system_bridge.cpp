@@ -48,7 +48,8 @@ u32 FindMem1ArenaHigh() {
   constexpr u32 kMem1End = 0x81800000;
   u32 high = kMem1ArenaHigh;
   for (const RecompMod::MemoryReservation& reserved : RecompMod::MemoryReservations()) {
-    if (reserved.start < kMem1ArenaLow || reserved.start >= high || reserved.end > kMem1End) continue;
+    const bool inArena = reserved.start >= kMem1ArenaLow && reserved.start < high;
+    if (!inArena || reserved.end > kMem1End) continue;
     high = reserved.start;
     std::cerr << fmt::format(
                      "[mod] Reserved MEM1 range 0x{:X}-0x{:X} for {}; MEM1 arena hi now 0x{:X}\n",

@@ -3,7 +3,6 @@
 
 #include <string_view>
 
-#include "diagnostics/guest_state_dump.h"
 #include "guest_memory.h"
 #include "platform/types.h"
 

@@ -1,0 +1,34 @@
+#include "start/renderer_callbacks.h"
+
+#include <iostream>
+#include <string_view>
+
+#include "audio/audio_dma.h"
+#include "diagnostics/fatal_report.h"
+#include "ochre.h"
+#include "os/alarms.h"
+#include "video/retrace_clock.h"
+
+namespace {
+
+constinit thread_local bool t_guestCpuThread = false;
+
+}  // namespace
+
+void RuntimeOchreLogCallback(u32 level, const char* module, const char* message, u32 length) {
+  const std::string_view text = message ? std::string_view(message, length) : "";
+  std::cerr << "[ochre] [" << level << "] [" << (module ? module : "") << "] " << text << std::endl;
+  if (level == OCHRE_LOG_FATAL) {
+    ShowRuntimeFatalPopup("Ochre reported a fatal renderer error", text);
+  }
+}
+
+void MarkGuestCpuThread() { t_guestCpuThread = true; }
+
+void ServiceGuestTimingDuringOchreFrameWait() {
+  if (!t_guestCpuThread) return;
+  constexpr int kMostAtOnce = 8;
+  VI_HLE_ProcessRetracesDeferred(kMostAtOnce);
+  OS_HLE_ProcessAlarmsDeferred(kMostAtOnce);
+  Audio_HLE_PollDeferred();
+}
