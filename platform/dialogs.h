@@ -13,8 +13,8 @@ bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept;
 // A message with OK and Cancel: true for OK. False without a display. Main thread.
 bool AskToGoOn(const std::string& caption, const std::string& text);
 
-// Lets the player choose an existing file. `extensions` are separated by ";", without dots. Empty when
-// the player cancels or there is no display. Main thread; waits for the answer.
+// Lets the player choose an existing file. `extensions` are separated by ";", without dots. Empty
+// when the player cancels or there is no display. Main thread; waits for the answer.
 std::filesystem::path ChooseFile(const std::string& kind, const std::string& extensions);
 
 }  // namespace platform

@@ -52,8 +52,8 @@ bool AskToGoOn(const std::string& caption, const std::string& text) {
   const SDL_MessageBoxButtonData buttons[] = {
       {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, kCancel, "Cancel"},
       {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, kGoOn, "OK"}};
-  const SDL_MessageBoxData box = {SDL_MESSAGEBOX_INFORMATION, nullptr, caption.c_str(), text.c_str(),
-                                  2, buttons, nullptr};
+  const SDL_MessageBoxData box = {
+      SDL_MESSAGEBOX_INFORMATION, nullptr, caption.c_str(), text.c_str(), 2, buttons, nullptr};
   int pressed = kCancel;
   return SDL_ShowMessageBox(&box, &pressed) && pressed == kGoOn;
 }

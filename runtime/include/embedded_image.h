@@ -1,8 +1,8 @@
 // What the generated program tells the runtime about its game: the executable's sections, its
 // symbols, and which product this is.
 //
-// The generated program defines everything in the first part. It comes into the link as objects, not
-// as an archive. A program without a game (a test) gets empty stand-ins from the runtime.
+// The generated program defines everything in the first part. It comes into the link as objects,
+// not as an archive. A program without a game (a test) gets empty stand-ins from the runtime.
 #pragma once
 
 #include <string_view>

@@ -37,6 +37,12 @@ inline f64 PpcFlushInline(f64 value) {
 // frsp, and the last step of every single-precision operation.
 inline f64 PpcFrspInline(f64 value) { return static_cast<f32>(PpcFlushInline(value)); }
 
+// The end of the negative multiply-adds.
+template <typename Float>
+inline Float PpcNegateUnlessNan(Float value) {
+  return std::isnan(value) ? value : -value;
+}
+
 inline f64 PpcFaddsInline(f64 a, f64 b) { return PpcFrspInline(a + b); }
 inline f64 PpcFsubsInline(f64 a, f64 b) { return PpcFrspInline(a - b); }
 inline f64 PpcFdivsInline(f64 a, f64 b) { return PpcFrspInline(a / b); }
@@ -81,8 +87,7 @@ inline f64 PpcFnmsubsInline(f64 a, f64 c, f64 b) {
       result = std::bit_cast<f64>(awayFromZero ? bits | 1 : bits - 1);
     }
   }
-  result = PpcFrspInline(result);
-  return std::isnan(result) ? result : -result;
+  return PpcNegateUnlessNan(PpcFrspInline(result));
 }
 
 // ---- Conversions and selection

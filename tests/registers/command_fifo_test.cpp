@@ -18,7 +18,7 @@ class CommandFifo : public ConsoleMemory {
     ConsoleMemory::SetUp();
     g_devices = DeviceDoubles();
     SetFifo(0, 0, 0);
-    for (auto& value : KelvaneCpRegisters()) value = 0;
+    for (u32 offset = 0; offset < 0x80; offset += 2) KelvaneCpRegister(offset) = 0;
   }
   static void SetFifo(u32 base, u32 end, u32 write) {
     Memory::Write32(0xCC00300C, base);
@@ -75,7 +75,7 @@ TEST_F(CommandFifo, LinkedBurstsReachTheConsumer) {
   ASSERT_EQ(g_devices.bursts.size(), 1u);
   EXPECT_EQ(g_devices.bursts[0][3], 0);
   EXPECT_EQ(g_devices.bursts[0][31], 7);
-  EXPECT_EQ(KelvaneCpPair(0x34), kBase) << "without the wrap bit";
+  EXPECT_EQ(KelvaneCpPair(kCpWritePointer), kBase) << "without the wrap bit";
 
   Memory::Write32(0xCC003018, 0);
   EXPECT_EQ(KelvaneCpuFifoPendingBytes(), 4u);
@@ -106,7 +106,7 @@ TEST_F(CommandFifo, StopsAtTheBreakpoint) {
     SetPair(0xCC000030, 5);
     Memory::Write16(0xCC000002, kCpReadEnable | kCpLink);
     EXPECT_EQ(Memory::Read16(0xCC000000), kCpIdle) << thread;
-    EXPECT_EQ(KelvaneCpPair(0x38), 0x00840020u) << "the reader has caught up";
+    EXPECT_EQ(KelvaneCpPair(kCpReadPointer), 0x00840020u) << "the reader has caught up";
     EXPECT_EQ(KelvaneCpPair(0x30), 0u);
     EXPECT_EQ(g_devices.fifoResumes, 1);
     EXPECT_FALSE(KelvaneGpuCpReadBlocked());
@@ -122,11 +122,11 @@ TEST_F(CommandFifo, StopsAtTheBreakpoint) {
 
     SetPair(0xCC000034, 0x00840040);
     EXPECT_EQ(Memory::Read16(0xCC000000), kCpIdle | kCpBreakpointReached);
-    EXPECT_EQ(KelvaneCpPair(0x38), 0x00840020u) << "new bursts wait behind it";
+    EXPECT_EQ(KelvaneCpPair(kCpReadPointer), 0x00840020u) << "new bursts wait behind it";
 
     Memory::Write16(0xCC000002, kCpReadEnable | kCpLink);
     EXPECT_EQ(Memory::Read16(0xCC000000), kCpIdle);
-    EXPECT_EQ(KelvaneCpPair(0x38), 0x00840040u);
+    EXPECT_EQ(KelvaneCpPair(kCpReadPointer), 0x00840040u);
     EXPECT_FALSE(KelvaneGpuCpReadBlocked());
     Memory::Write16(0xCC000002, 0);
   }

@@ -14,5 +14,5 @@ RuntimeUserConfig ParseConfigDocument(const toml::value& document);
 void AppendOverlayRoots(RuntimeUserConfig& config, std::string_view text);
 
 // [controller] keys of the twelve buttons, in the order of RuntimeUserConfig::controller_buttons.
-inline constexpr std::string_view kControllerButtonKeys[] = {"a", "b", "x",  "y",    "start", "z",
-                                                             "l", "r", "up", "down", "left",  "right"};
+inline constexpr std::string_view kControllerButtonKeys[] = {
+    "a", "b", "x", "y", "start", "z", "l", "r", "up", "down", "left", "right"};

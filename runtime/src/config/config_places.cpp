@@ -59,7 +59,9 @@ fs::path RuntimeConfigFile::ApplicationDataDirectory() {
   return platform::UserDataFolder().value_or(fs::current_path(error)) / "Oxbarrow";
 }
 
-fs::path RuntimeConfigFile::ResolveConfigPath() { return ApplicationDataDirectory() / "Config.toml"; }
+fs::path RuntimeConfigFile::ResolveConfigPath() {
+  return ApplicationDataDirectory() / "Config.toml";
+}
 
 fs::path RuntimeConfigFile::KelvaneGameImageDirectory() {
   if (const auto root = PortableRootDirectory()) return *root / "game";

@@ -18,8 +18,6 @@ u64 Each(u64 a, u64 c, u64 b, Operation operation) {
                      operation(PpcPs1(a), PpcPs1(c), PpcPs1(b)));
 }
 
-f32 NegateUnlessNan(f32 value) { return std::isnan(value) ? value : -value; }
-
 u64 Both0(u64 pair) { return (pair & kHigh) | (pair >> 32); }
 u64 Both1(u64 pair) { return (pair << 32) | (pair & kLow); }
 
@@ -55,10 +53,10 @@ u64 PPC_PsMsub(u64 a, u64 c, u64 b) {
   return Each(a, c, b, [](f32 x, f32 y, f32 z) { return std::fma(x, y, -z); });
 }
 u64 PPC_PsNmadd(u64 a, u64 c, u64 b) {
-  return Each(a, c, b, [](f32 x, f32 y, f32 z) { return NegateUnlessNan(std::fma(x, y, z)); });
+  return Each(a, c, b, [](f32 x, f32 y, f32 z) { return PpcNegateUnlessNan(std::fma(x, y, z)); });
 }
 u64 PPC_PsNmsub(u64 a, u64 c, u64 b) {
-  return Each(a, c, b, [](f32 x, f32 y, f32 z) { return NegateUnlessNan(std::fma(x, y, -z)); });
+  return Each(a, c, b, [](f32 x, f32 y, f32 z) { return PpcNegateUnlessNan(std::fma(x, y, -z)); });
 }
 u64 PPC_PsMadds0(u64 a, u64 c, u64 b) { return PPC_PsMadd(a, Both0(c), b); }
 u64 PPC_PsMadds1(u64 a, u64 c, u64 b) { return PPC_PsMadd(a, Both1(c), b); }

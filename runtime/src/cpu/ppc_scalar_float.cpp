@@ -1,12 +1,6 @@
 // Scalar floating point, out of line. The rules themselves are in ppc_float_inline.h.
 #include "ppc_helpers.h"
 
-namespace {
-
-f64 NegateUnlessNan(f64 value) { return std::isnan(value) ? value : -value; }
-
-}  // namespace
-
 f64 PPC_Fadds(f64 a, f64 b) { return PpcFaddsInline(a, b); }
 f64 PPC_Fsubs(f64 a, f64 b) { return PpcFsubsInline(a, b); }
 f64 PPC_Fmuls(f64 a, f64 c) { return PpcFmulsInline(a, c); }
@@ -14,8 +8,8 @@ f64 PPC_Fdivs(f64 a, f64 b) { return PpcFdivsInline(a, b); }
 
 f64 PPC_Fmadd(f64 a, f64 c, f64 b) { return std::fma(a, c, b); }
 f64 PPC_Fmsub(f64 a, f64 c, f64 b) { return std::fma(a, c, -b); }
-f64 PPC_Fnmadd(f64 a, f64 c, f64 b) { return NegateUnlessNan(std::fma(a, c, b)); }
-f64 PPC_Fnmsub(f64 a, f64 c, f64 b) { return NegateUnlessNan(std::fma(a, c, -b)); }
+f64 PPC_Fnmadd(f64 a, f64 c, f64 b) { return PpcNegateUnlessNan(std::fma(a, c, b)); }
+f64 PPC_Fnmsub(f64 a, f64 c, f64 b) { return PpcNegateUnlessNan(std::fma(a, c, -b)); }
 
 f64 PPC_Fsqrt(f64 value) { return std::sqrt(value); }
 

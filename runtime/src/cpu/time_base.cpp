@@ -28,8 +28,9 @@ u64 TimeBaseNow() {
 
 u64 LocalSecondsSince2000(const std::tm& local) {
   using namespace std::chrono;
-  const sys_days date = year(local.tm_year + 1900) / month(static_cast<unsigned>(local.tm_mon + 1)) /
-                        day(static_cast<unsigned>(local.tm_mday));
+  const month localMonth(static_cast<unsigned>(local.tm_mon + 1));
+  const day localDay(static_cast<unsigned>(local.tm_mday));
+  const sys_days date = year(local.tm_year + 1900) / localMonth / localDay;
   const s64 days = (date - sys_days(year(2000) / January / 1)).count();
   const s64 seconds =
       days * 86400 + local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec;

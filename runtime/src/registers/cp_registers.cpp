@@ -1,5 +1,6 @@
 #include "registers/cp_registers.h"
 
+#include <array>
 #include <cstdio>
 
 #include "bridge/gx_fifo.h"
@@ -11,36 +12,30 @@ namespace {
 
 constexpr auto kRelaxed = std::memory_order_relaxed;
 
-// By byte offset.
-constexpr u32 kStatus = 0x00;
-constexpr u32 kControl = 0x02;
+// Further byte offsets.
 constexpr u32 kClear = 0x04;
 constexpr u32 kIgnored = 0x0E;
 constexpr u32 kDistance = 0x30;
-constexpr u32 kWritePointer = 0x34;
-constexpr u32 kReadPointer = 0x38;
-constexpr u32 kBreakpoint = 0x3C;
 
 constinit std::array<std::atomic<u16>, 64> g_registers{kCpIdle};
 
 // The breakpoint state between two looks at the status, while the consumer thread decodes.
 std::atomic<bool> g_kelvaneBreakpointReached{false};
 
-std::atomic<u16>& Register(u32 byteOffset) { return g_registers[byteOffset / 2]; }
-u16 Load(u32 byteOffset) { return Register(byteOffset).load(kRelaxed); }
-bool ControlHas(u16 bits) { return (Load(kControl) & bits) == bits; }
-bool AtBreakpoint() { return KelvaneCpPair(kReadPointer) == KelvaneCpPair(kBreakpoint); }
+u16 Load(u32 byteOffset) { return KelvaneCpRegister(byteOffset).load(kRelaxed); }
+bool ControlHas(u16 bits) { return (Load(kCpControl) & bits) == bits; }
+bool AtBreakpoint() { return KelvaneCpPair(kCpReadPointer) == KelvaneCpPair(kCpBreakpoint); }
 
 void CatchUpWithWriter() {
-  Register(kReadPointer).store(Load(kWritePointer), kRelaxed);
-  Register(kReadPointer + 2).store(Load(kWritePointer + 2), kRelaxed);
-  Register(kDistance).store(0, kRelaxed);
-  Register(kDistance + 2).store(0, kRelaxed);
+  KelvaneCpRegister(kCpReadPointer).store(Load(kCpWritePointer), kRelaxed);
+  KelvaneCpRegister(kCpReadPointer + 2).store(Load(kCpWritePointer + 2), kRelaxed);
+  KelvaneCpRegister(kDistance).store(0, kRelaxed);
+  KelvaneCpRegister(kDistance + 2).store(0, kRelaxed);
 }
 
 // Commands are decoded as they are written: only a breakpoint holds the reader.
 u16 StatusOfInlineDecoding() {
-  const bool held = AtBreakpoint() && (Load(kStatus) & kCpBreakpointReached) != 0 &&
+  const bool held = AtBreakpoint() && (Load(kCpStatus) & kCpBreakpointReached) != 0 &&
                     ControlHas(kCpBreakpointEnable);
   if (ControlHas(kCpReadEnable | kCpLink) && !held) CatchUpWithWriter();
   const bool boundary = GX_HLE_KelvaneFifoAtBoundary();
@@ -59,7 +54,7 @@ u16 StatusOfConsumerThread() {
   g_kelvaneBreakpointReached.store(reached, kRelaxed);
   if (!GxGpuThread::Idle() || !GX_HLE_KelvaneFifoAtBoundary()) return 0;
   if (!reached) return kCpIdle;
-  if ((Load(kStatus) & kCpBreakpointReached) == 0) GxGpuThread::NoteBreakpointReported();
+  if ((Load(kCpStatus) & kCpBreakpointReached) == 0) GxGpuThread::NoteBreakpointReported();
   return kCpIdle | kCpBreakpointReached;
 }
 
@@ -69,39 +64,42 @@ void TraceArmedBreakpoint(u16 control) {
   std::fprintf(stderr,
                "[gx] [kelvane-cp-arm] control=0x%x read=0x%x write=0x%x breakpoint=0x%x "
                "pi_write=0x%x status=0x%x gather=%x boundary=%d\n",
-               control, KelvaneCpPair(kReadPointer), KelvaneCpPair(kWritePointer),
-               KelvaneCpPair(kBreakpoint), KelvanePiFifo(PiFifoRegister::WritePointer),
-               Load(kStatus), KelvaneCpuFifoPendingBytes(), GX_HLE_KelvaneFifoAtBoundary() ? 1 : 0);
+               control, KelvaneCpPair(kCpReadPointer), KelvaneCpPair(kCpWritePointer),
+               KelvaneCpPair(kCpBreakpoint), KelvanePiFifo(PiFifoRegister::WritePointer),
+               Load(kCpStatus), KelvaneCpuFifoPendingBytes(),
+               GX_HLE_KelvaneFifoAtBoundary() ? 1 : 0);
 }
 
 }  // namespace
 
-std::array<std::atomic<u16>, 64>& KelvaneCpRegisters() { return g_registers; }
+std::atomic<u16>& KelvaneCpRegister(u32 byteOffset) { return g_registers[byteOffset / 2]; }
 
 u32 KelvaneCpPair(u32 byteOffset) { return u32{Load(byteOffset + 2)} << 16 | Load(byteOffset); }
 
 void KelvaneCpUpdateStatus() {
   const u16 status =
       GxGpuThread::Enabled() ? StatusOfConsumerThread() : StatusOfInlineDecoding();
-  Register(kStatus).store(status, std::memory_order_release);
+  KelvaneCpRegister(kCpStatus).store(status, std::memory_order_release);
 }
 
 u16 ReadKelvaneCp(u32 byteOffset) {
-  if (byteOffset == kStatus) KelvaneCpUpdateStatus();
+  if (byteOffset == kCpStatus) KelvaneCpUpdateStatus();
   return Load(byteOffset);
 }
 
 void WriteKelvaneCp(u32 byteOffset, u16 value) {
   switch (byteOffset) {
-    case kStatus:
+    case kCpStatus:
     case kIgnored: break;
-    case kControl: Register(kControl).store(value & 0x3F, kRelaxed); break;
-    case kClear: Register(kStatus).fetch_and(static_cast<u16>(~(value & 3)), kRelaxed); break;
-    default: Register(byteOffset).store(value, kRelaxed); break;
+    case kCpControl: KelvaneCpRegister(kCpControl).store(value & 0x3F, kRelaxed); break;
+    case kClear:
+      KelvaneCpRegister(kCpStatus).fetch_and(static_cast<u16>(~(value & 3)), kRelaxed);
+      break;
+    default: KelvaneCpRegister(byteOffset).store(value, kRelaxed); break;
   }
   KelvaneCpUpdateStatus();
-  if (byteOffset != kControl) return;
-  if ((value & kCpReadEnable) != 0 && (Load(kStatus) & kCpBreakpointReached) == 0) {
+  if (byteOffset != kCpControl) return;
+  if ((value & kCpReadEnable) != 0 && (Load(kCpStatus) & kCpBreakpointReached) == 0) {
     GX_HLE_KelvaneResumeFifo();
     KelvaneCpUpdateStatus();
   }
@@ -111,13 +109,13 @@ void WriteKelvaneCp(u32 byteOffset, u16 value) {
 
 bool KelvaneGpuCpReadBlocked() {
   const bool reached = GxGpuThread::Enabled() ? g_kelvaneBreakpointReached.load(kRelaxed)
-                                              : (Load(kStatus) & kCpBreakpointReached) != 0;
+                                              : (Load(kCpStatus) & kCpBreakpointReached) != 0;
   return reached && ControlHas(kCpBreakpointEnable);
 }
 
 bool KelvaneGpuCpInterruptPending() {
   KelvaneCpUpdateStatus();
-  return (Load(kStatus) & kCpBreakpointReached) != 0 &&
+  return (Load(kCpStatus) & kCpBreakpointReached) != 0 &&
          ControlHas(kCpReadEnable | kCpBreakpointInterrupt);
 }
 

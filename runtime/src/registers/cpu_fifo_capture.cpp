@@ -47,9 +47,10 @@ void RecordBurst(u32 base, u32 end, u32 write, bool linked) {
 
 // The graphics processor learns that there is more to read, and gets it.
 void PublishBurst(const u8* burst, u32 writePointer) {
-  auto& cp = KelvaneCpRegisters();
-  cp[0x34 / 2].store(static_cast<u16>(writePointer), std::memory_order_relaxed);
-  cp[0x36 / 2].store((writePointer >> 16) & 0xDFFF, std::memory_order_relaxed);
+  constexpr auto kRelaxed = std::memory_order_relaxed;
+  writePointer &= ~kWrapped;
+  KelvaneCpRegister(kCpWritePointer).store(static_cast<u16>(writePointer), kRelaxed);
+  KelvaneCpRegister(kCpWritePointer + 2).store(static_cast<u16>(writePointer >> 16), kRelaxed);
   GxGpuThread::SubmitBurst(burst);
 }
 
@@ -69,7 +70,8 @@ void CaptureFull(u32 value, u32 width, u32 base, u32 end, u32 write) {
     return;
   }
 
-  const bool linked = (KelvaneCpRegisters()[1].load(std::memory_order_relaxed) & kCpLink) != 0;
+  const u16 control = KelvaneCpRegister(kCpControl).load(std::memory_order_relaxed);
+  const bool linked = (control & kCpLink) != 0;
   RecordBurst(base, end, write, linked);
   u8 burst[kBurst];
   std::memcpy(burst, capture.bytes, kBurst);
@@ -85,13 +87,14 @@ void TraceReset() {
   static TraceBudget trace(16);
   if (!trace.Take()) return;
   const CpuContext* context = g_currentCpuContext;
-  const auto& cp = KelvaneCpRegisters();
   std::fprintf(stderr,
                "[gx] [kelvane-fifo-reset-caller] active=0x%x lr=0x%x msr=0x%x os_mask=0x%x "
                "cp_control=0x%x cp_status=0x%x read=0x%x breakpoint=0x%x frame_state=%x\n",
                RecompMod::CurrentTranslatedExecutionAddress(), context ? context->lr : 0,
-               context ? context->msr : 0, Memory::Read32(0x800000C4), cp[1].load(), cp[0].load(),
-               KelvaneCpPair(0x38), KelvaneCpPair(0x3C), Memory::Read32(0x8067DECC));
+               context ? context->msr : 0, Memory::Read32(0x800000C4),
+               KelvaneCpRegister(kCpControl).load(), KelvaneCpRegister(kCpStatus).load(),
+               KelvaneCpPair(kCpReadPointer), KelvaneCpPair(kCpBreakpoint),
+               Memory::Read32(0x8067DECC));
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Packs the game's stores to the write-gather pipe into bursts of 32 bytes, as the console does, and
-// writes them into the command FIFO in guest memory.
+// Packs the game's stores to the write-gather pipe into bursts of 32 bytes, as the console does,
+// and writes them into the command FIFO in guest memory.
 //
 // Threads: main thread. The reset waits for the graphics consumer.
 #pragma once

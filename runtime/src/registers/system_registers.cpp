@@ -147,7 +147,9 @@ bool WriteKelvaneSystem16(u32 address, u16 value) {
 
 std::optional<u32> ReadKelvaneSystem32(u32 address) {
   if (ReadsZero(address)) return 0;
-  if (address == 0xCD8000C8) return g_gpioOutput[0].load(kRelaxed) & g_gpioDirection[0].load(kRelaxed);
+  if (address == 0xCD8000C8) {
+    return g_gpioOutput[0].load(kRelaxed) & g_gpioDirection[0].load(kRelaxed);
+  }
   const std::atomic<u32>* stored = FindStored(kBlocks32, WithoutGpioMirror(address));
   if (!stored) return std::nullopt;
   return stored->load(kRelaxed);

@@ -41,7 +41,8 @@ struct OsContextChoice {
   bool valid;
 };
 
-// What a video handler takes for the interrupted context: the running thread before the current one.
+// What a video handler takes for the interrupted context: the running thread before the current
+// one.
 OsContextChoice ChooseOsContext() {
   for (const u32 word : {kRunningThreadWord, kCurrentOsContextWord}) {
     const u32 context = Memory::Read32(word);
