@@ -147,7 +147,11 @@ std::string Clamped(const TevOp& op, const std::string& value, std::string_view 
   return fmt::format("clamp({0}, {1}({2}), {1}({3}))", value, type, low, high);
 }
 
-std::string Wrapped(const std::string& value, std::string_view type) {
+// Registers hold more than a byte, and an operand takes its lowest eight bits. Colours, texels and
+// constants are bytes already: regular operations round them, comparisons pass the last one on.
+std::string ByteOf(const TevOp& op, bool isRegister, const std::string& value,
+                   std::string_view type) {
+  if (!isRegister && op.op <= GX_TEV_SUB) return value;
   return fmt::format("tev_overflow_{}({})", type, value);
 }
 
@@ -170,14 +174,20 @@ void EmitStage(const ShaderConfig& config, u32 index, std::string& text) {
     a = fmt::format("tev_stage{}_color_a", index);
     b = fmt::format("tev_stage{}_color_b", index);
   }
-  const Operands color{Wrapped(a, "vec3f"), Wrapped(b, "vec3f"),
-                       Wrapped(inputs.Color(stage.colorC), "vec3f"), inputs.Color(stage.colorD)};
+  const auto colorByte = [&](u32 arg, const std::string& value) {
+    return ByteOf(stage.colorOp, arg <= GX_CC_A2, value, "vec3f");
+  };
+  const Operands color{colorByte(stage.colorA, a), colorByte(stage.colorB, b),
+                       colorByte(stage.colorC, inputs.Color(stage.colorC)),
+                       inputs.Color(stage.colorD)};
   Append(text, "\n    {0} = vec4f({1}, {0}.a);", RegisterName(stage.colorOp.outReg),
          Clamped(stage.colorOp, tev_op(stage.colorOp, color, "vec3f(0.0)", "vec3f"), "vec3f"));
 
-  Operands alpha{Wrapped(inputs.Alpha(stage.alphaA), "f32"),
-                 Wrapped(inputs.Alpha(stage.alphaB), "f32"),
-                 Wrapped(inputs.Alpha(stage.alphaC), "f32"), inputs.Alpha(stage.alphaD)};
+  const auto alphaByte = [&](u32 arg) {
+    return ByteOf(stage.alphaOp, arg <= GX_CA_A2, inputs.Alpha(arg), "f32");
+  };
+  Operands alpha{alphaByte(stage.alphaA), alphaByte(stage.alphaB), alphaByte(stage.alphaC),
+                 inputs.Alpha(stage.alphaD)};
   if (ComparesColors(stage.alphaOp)) {
     alpha.a = color.a;
     alpha.b = color.b;
