@@ -13,8 +13,6 @@ namespace ochre::gx {
 namespace {
 
 constexpr u32 kMaxLines = 1024;
-constexpr u8 kNeutralSample = 6;
-constexpr std::array<u8, 7> kNeutralFilter{0, 0, 21, 22, 21, 0, 0};
 
 void WriteRegister(u32 address, u32 value) { fifo::write_bp(address << 24 | value); }
 
@@ -96,13 +94,13 @@ void GXSetCopyFilter(bool antialias, const u8 samplePattern[12][2], bool vertica
   g_gxState.copyVerticalFilter = verticalFilter;
   auto& pattern = g_gxState.copySamplePattern;
   if (!antialias) {
-    pattern.fill({kNeutralSample, kNeutralSample});
+    pattern.fill({kNeutralCopySample, kNeutralCopySample});
   } else if (samplePattern != nullptr) {
     std::memcpy(pattern.data(), samplePattern, sizeof(pattern));
   }
   auto& weights = g_gxState.copyVFilter;
   if (!verticalFilter) {
-    weights = kNeutralFilter;
+    weights = kNeutralCopyFilter;
   } else if (filter != nullptr) {
     std::copy_n(filter, weights.size(), weights.begin());
   }

@@ -1,5 +1,7 @@
 #include "ochre/copy/efb_ram.h"
 
+#include <xxhash.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -81,9 +83,26 @@ const char* NameOf(wgpu::MapAsyncStatus status) {
   return "";
 }
 
+// Guest memory that waits for a copy. When the game has written there since, it wants its own bytes.
+class AwaitedBytes {
+ public:
+  AwaitedBytes() = default;
+  AwaitedBytes(const void* data, u64 size) : data_(data), size_(size), digest_(Digest()) {}
+  bool ChangedByGame() const { return Digest() != digest_; }
+  void Renew() { digest_ = Digest(); }
+
+ private:
+  u64 Digest() const { return XXH3_64bits(data_, size_); }
+
+  const void* data_ = nullptr;
+  u64 size_ = 0;
+  u64 digest_ = 0;
+};
+
 // What repeated copies to one destination use again and again.
 struct AsyncSlot {
   Readback readback;
+  AwaitedBytes awaited;  // as the latest copy or write-back left it
   TexturePtr nativeTexture;
   SlotState state = SlotState::Idle;
   u64 lastUse = 0;  // in scheduled copies
@@ -175,33 +194,41 @@ bool RecordReadback(const wgpu::CommandEncoder& encoder, const PendingCopy& copy
   return true;
 }
 
-// The buffer is mapped. Writes guest memory and unmaps.
+u64 GuestSize(const Readback& readback) {
+  return encoded_size(readback.format, readback.width, readback.height);
+}
+
+// The buffer is mapped. The caller notifies the host of the write.
 bool WriteGuestMemory(const Readback& readback, const char* what) {
   const auto* texels = static_cast<const u8*>(readback.buffer.GetConstMappedRange(0, readback.buffer.GetSize()));
-  const u64 size = encoded_size(readback.format, readback.width, readback.height);
-  const bool encoded =
-      encode(static_cast<u8*>(readback.destination), size, readback.format, readback.width, readback.height, texels,
-             readback.sourceWidth, readback.sourceHeight, readback.pitch, readback.order);
-  if (encoded) {
-    NotifyGuestWrite(readback.destination, size);
-  } else {
+  const bool encoded = encode(static_cast<u8*>(readback.destination), GuestSize(readback), readback.format,
+                              readback.width, readback.height, texels, readback.sourceWidth, readback.sourceHeight,
+                              readback.pitch, readback.order);
+  if (!encoded) {
     Log.report(OCHRE_LOG_ERROR, "Failed to encode {} copy format=0x{:x} size={}x{}", what,
                static_cast<u32>(readback.format), readback.width, readback.height);
   }
-  readback.buffer.Unmap();
   return encoded;
 }
 
 void CompleteAsync(const void* destination, u64 generation, wgpu::MapAsyncStatus status, std::string_view message) {
+  const bool mapped = status == wgpu::MapAsyncStatus::Success;
   Readback readback;
+  bool written = false;
   {
     const std::lock_guard lock(g_async.mutex);
     if (generation != g_async.generation) return;
-    readback = g_async.slots.at(destination).readback;
+    AsyncSlot& slot = g_async.slots.at(destination);
+    readback = slot.readback;
+    if (mapped && !slot.awaited.ChangedByGame()) {
+      written = WriteGuestMemory(readback, "async EFB RAM");
+      slot.awaited.Renew();
+    }
   }
   // The slot is still mapping: nobody touches its buffer, and the host's hook runs without our lock.
-  if (status == wgpu::MapAsyncStatus::Success) {
-    WriteGuestMemory(readback, "async EFB RAM");
+  if (mapped) {
+    readback.buffer.Unmap();
+    if (written) NotifyGuestWrite(readback.destination, GuestSize(readback));
   } else if (status == wgpu::MapAsyncStatus::Error) {
     Log.report(OCHRE_LOG_WARNING, "Async EFB RAM readback mapping failed Error: {}", message);
   }
@@ -257,6 +284,7 @@ void schedule(void* destination, u32 width, u32 height, GXTexFmt format, Texture
     const std::lock_guard lock(g_async.mutex);
     fresh = !g_async.slots.contains(destination);
     async = TakeSlot(copy, size);
+    if (async) g_async.slots.at(destination).awaited = {destination, size};
   }
   if (async && fresh) NotifyGuestWrite(destination, size);
   Queue(async ? g_async.pending : g_flush.pending, std::move(copy));
@@ -378,7 +406,10 @@ bool complete_downloads() {
     const wgpu::WaitStatus wait = webgpu::g_instance.WaitAny(future, kWaitNanos);
     const std::lock_guard lock(result->mutex);
     if (wait == wgpu::WaitStatus::Success && result->status == wgpu::MapAsyncStatus::Success) {
-      succeeded &= WriteGuestMemory(readback, "EFB RAM");
+      const bool written = WriteGuestMemory(readback, "EFB RAM");
+      readback.buffer.Unmap();
+      if (written) NotifyGuestWrite(readback.destination, GuestSize(readback));
+      succeeded &= written;
       continue;
     }
     Log.report(OCHRE_LOG_ERROR, "EFB RAM readback failed wait={} map={} message={}", NameOf(wait), NameOf(result->status), result->message);

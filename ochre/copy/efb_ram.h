@@ -1,7 +1,8 @@
 // Writes framebuffer copies back into guest memory, where the console leaves them.
 //
 // Small copies are read back without waiting: recorded with a frame, written when the GPU has
-// finished it. Others wait for an explicit flush and are dropped when their frame is sealed.
+// finished it, unless the game has written there itself since. Others wait for an explicit flush and
+// are dropped when their frame is sealed.
 #pragma once
 
 #include <webgpu/webgpu_cpp.h>

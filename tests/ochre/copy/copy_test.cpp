@@ -121,6 +121,35 @@ TEST_P(CopyFormats, ReachGuestMemoryAsTheConsoleWritesThem) {
   }
 }
 
+// Copies arrive frames later. What the game has written there by then is newer.
+TEST_F(Copy, LeavesAloneWhatTheGameWroteSince) {
+  const std::span<u8> rewritten = GuestMemory(8 * 8), untouched = GuestMemory(8 * 8);
+  s_guestWrites = 0;
+  ochre_set_guest_write_hooks(nullptr, [](void*, u64) { ++s_guestWrites; });
+  const auto copyBoth = [&](u32 writes, auto between) {
+    s_renderer->BeginFrame();
+    Fill(0, 0, 8, 8, kRed);
+    CopyTexture(rewritten.data(), 0, 0, 8, 8, GX_CTF_G8);
+    CopyTexture(untouched.data(), 0, 0, 8, 8, GX_CTF_G8);
+    between();
+    s_renderer->EndFrame();
+    // A few frames more than needed: the one that is left out announces nothing.
+    for (u32 frame = 0, after = 0; frame < 200 && after < 5; ++frame) {
+      s_renderer->BeginFrame();
+      s_renderer->EndFrame();
+      if (s_guestWrites >= writes) ++after;
+    }
+  };
+  copyBoth(3, [&] { rewritten[5] = 0x12; });  // two fillings, one copy
+  EXPECT_EQ(s_guestWrites, 3u);
+  EXPECT_EQ(rewritten[5], 0x12);
+  EXPECT_EQ(rewritten[6], 0xFF);
+  EXPECT_EQ(untouched[5], 0);
+  copyBoth(5, [] {});
+  ochre_set_guest_write_hooks(nullptr, nullptr);
+  EXPECT_EQ(std::ranges::count(rewritten, 0), std::ssize(rewritten)) << "the next copy counts again";
+}
+
 // The second copy must not show in the draw that sampled the first, though the frame is encoded later.
 TEST_F(Copy, DrawsKeepTheCopyThatTheySampled) {
   const std::span<u8> memory = GuestMemory(16 * 16 * 4);
