@@ -21,7 +21,6 @@ struct PassTarget {
   wgpu::Texture resolvedTexture;  // one sample; the colour texture itself without MSAA
   wgpu::TextureView resolvedView;
   wgpu::TextureView depthView;
-  wgpu::Texture depthTexture;
   Size size;
   u32 samples = 1;
   bool offscreen = false;

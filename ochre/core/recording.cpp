@@ -48,7 +48,6 @@ PassTarget FrameBufferTarget() {
   target.resolvedTexture = resolved.texture;
   target.resolvedView = resolved.view;
   target.depthView = webgpu::g_depthBuffer.view;
-  target.depthTexture = webgpu::g_depthBuffer.texture;
   target.size = {color.size.width, color.size.height};
   target.samples = webgpu::g_graphicsConfig.msaaSamples;
   return target;
@@ -63,7 +62,6 @@ PassTarget OffscreenTarget(Size size) {
   target.resolvedTexture = color.texture;
   target.resolvedView = color.view;
   target.depthView = depth.view;
-  target.depthTexture = depth.texture;
   target.size = {color.size.width, color.size.height};
   target.offscreen = true;
   return target;
@@ -246,7 +244,6 @@ u32 get_sample_count() {
   return g_facts.index >= 0 ? g_facts.samples.load() : webgpu::g_graphicsConfig.msaaSamples;
 }
 
-s32 current_render_pass_index() { return g_facts.index; }
 bool is_offscreen() { return g_facts.offscreen; }
 
 Size get_frame_buffer_size() {

@@ -37,8 +37,7 @@ void set_scissor(const ClipRect& rect);
 // ---- The frame, any thread ----
 
 u32 current_frame();
-u32 get_sample_count();           // of the open pass, else as configured
-s32 current_render_pass_index();  // -1: none is open
+u32 get_sample_count();  // of the open pass, else as configured
 bool is_offscreen();
 Size get_frame_buffer_size();   // of the EFB as it is rendered
 Size get_render_target_size();  // of the open pass, else of the EFB

@@ -181,9 +181,4 @@ bool staging_has_space(const StagingRequest& request) {
 
 u64 staging_epoch() { return g_epoch; }
 
-const u8* staged_vertex_data(Range range) {
-  if (u64{range.offset} + range.size > g_open->vertex.size()) return nullptr;
-  return g_open->vertex.data() + range.offset;
-}
-
 }  // namespace ochre::gfx

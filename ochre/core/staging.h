@@ -54,8 +54,6 @@ void split_staging_batch();
 
 // Changes with every fresh batch: ranges of an older one are stale.
 u64 staging_epoch();
-// Null beyond what is staged.
-const u8* staged_vertex_data(Range range);
 
 extern wgpu::Buffer g_vertexBuffer;
 extern wgpu::Buffer g_uniformBuffer;

@@ -26,7 +26,6 @@ struct HleGxState {
   // ---- Layout. Every change also raises the generation.
   std::array<u32, GX_VA_MAX_ATTR> vtxDesc{};  // GXAttrType by GXAttr
   std::array<AttributeFormats, GX_MAX_VTXFMT> vtxAttrFmt;
-  bool vtxStateDirty = true;
   u32 vtxStateGeneration = 0;
   std::array<Array, 25> arrays{};  // by GXAttr; the last four hold matrices and lights
 

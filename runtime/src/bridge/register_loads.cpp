@@ -21,9 +21,7 @@ class LayoutChange {
     field = value;
   }
   ~LayoutChange() {
-    if (!changed_) return;
-    g_hleGxState.vtxStateDirty = true;
-    ++g_hleGxState.vtxStateGeneration;
+    if (changed_) ++g_hleGxState.vtxStateGeneration;
   }
 
  private:
