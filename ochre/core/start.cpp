@@ -3,9 +3,7 @@
 #include <SDL3/SDL_filesystem.h>
 #include <SDL3/SDL_stdinc.h>
 
-#include <cstdlib>
 #include <string>
-#include <string_view>
 #include <utility>
 
 #include "ochre/core/config.h"
@@ -19,6 +17,7 @@
 #include "ochre/present/presentation.h"
 #include "ochre/state/pipeline_config.h"
 #include "ochre/window/window.h"
+#include "platform/environment.h"
 
 namespace ochre {
 namespace {
@@ -95,10 +94,7 @@ bool StartBackend(OchreBackend wanted) {
   return false;
 }
 
-bool WantsFrameWorker() {
-  const char* value = std::getenv("OXBARROW_OCHRE_OVERLAP_ENCODE");
-  return value != nullptr && std::string_view(value) == "1";
-}
+bool WantsFrameWorker() { return platform::IsSwitchedOn("OXBARROW_OCHRE_OVERLAP_ENCODE"); }
 
 OchreInfo Failed(const char* error) {
   OchreInfo info{};

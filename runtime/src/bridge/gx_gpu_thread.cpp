@@ -4,12 +4,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <mutex>
 #include <stdexcept>
-#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -21,6 +19,7 @@
 #include "input/input_latency.h"
 #include "ochre.h"
 #include "os/verbose_trace.h"
+#include "platform/environment.h"
 #include "platform/precise_sleep.h"
 #include "platform/thread.h"
 #include "registers/cp_registers.h"
@@ -222,10 +221,7 @@ void Release(Consumer& consumer) {
 }  // namespace
 
 bool Enabled() {
-  static const bool enabled = [] {
-    const char* value = std::getenv("OXBARROW_KELVANE_GPU_THREAD");
-    return value && std::string_view(value) == "1";
-  }();
+  static const bool enabled = platform::IsSwitchedOn("OXBARROW_KELVANE_GPU_THREAD");
   return enabled;
 }
 
