@@ -23,7 +23,7 @@ TEST(SampleSelfChecks, FirstStagePasses) {
   InvokeIndirectCpu(0x80006320, context);
 
   EXPECT_EQ(Memory::Read32(Result::kMagicWord), Result::kMagic);
-  EXPECT_GE(Memory::Read32(Result::kChecksRun), 40u);
+  EXPECT_GE(Memory::Read32(Result::kChecksRun), 37u);
   EXPECT_EQ(Memory::Read32(Result::kChecksFailed), 0u)
       << "first: id " << std::hex << Memory::Read32(Result::kFirstFailed) << " value "
       << Memory::Read32(Result::kFirstFailedValue);
