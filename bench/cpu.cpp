@@ -1,9 +1,9 @@
 // What a guest call costs: through a computed guest address, through a stub that preserves
 // floating-point registers, and as a plain call through a function pointer.
 //
-// A remembered call takes about 1.4 ns more than the plain one (2.9 against 1.5 at 2.6 GHz). What is
-// left: finding the memo slot, the test for the current context, and noting the executing function
-// for fault reports, which must be put back afterwards.
+// A remembered call takes about 1.4 ns more than the plain one (2.9 against 1.5 at 2.6 GHz). What
+// is left: finding the memo slot, the test for the current context, and noting the executing
+// function for fault reports, which must be put back afterwards.
 #include <benchmark/benchmark.h>
 
 #include "guest_dispatch.h"

@@ -1,5 +1,5 @@
-// Vertices with indices on their way from the game's display lists to recorded draws, beside a plain
-// copy of the bytes that the renderer receives. Cold: the game has just rewritten its arrays.
+// Vertices with indices on their way from the game's display lists to recorded draws, beside a
+// plain copy of the bytes that the renderer receives. Cold: the game has just rewritten its arrays.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -60,7 +60,10 @@ void Vertices(benchmark::State& state, bool cached) {
   Put(kList, model);
   CommandBytes commands;
   commands.FlatState().Cp(0x50, GX_INDEX16 << 9 | GX_INDEX16 << 13);
-  commands.Cp(0xA0, kPositions & 0x1FFFFFFF).Cp(0xB0, kElementBytes).Cp(0xA2, kColors & 0x1FFFFFFF).Cp(0xB2, 4);
+  commands.Cp(0xA0, kPositions & 0x1FFFFFFF)
+      .Cp(0xB0, kElementBytes)
+      .Cp(0xA2, kColors & 0x1FFFFFFF)
+      .Cp(0xB2, 4);
   CallList(commands, kList, model.size());
 
   const u64 total = u64{draws} * vertices;
@@ -90,7 +93,15 @@ void Vertices(benchmark::State& state, bool cached) {
   state.counters["Mvertices_per_s"] = static_cast<f64>(total) * 1e-6 / best;
   state.counters["memcpy_Mvertices_per_s"] = static_cast<f64>(total) * 1e-6 / bestCopy;
 }
-BENCHMARK_CAPTURE(Vertices, Cold, false)->Args({400, 100})->Args({20, 6000})->UseManualTime()->Iterations(200);
-BENCHMARK_CAPTURE(Vertices, Cached, true)->Args({400, 100})->Args({20, 6000})->UseManualTime()->Iterations(200);
+BENCHMARK_CAPTURE(Vertices, Cold, false)
+    ->Args({400, 100})
+    ->Args({20, 6000})
+    ->UseManualTime()
+    ->Iterations(200);
+BENCHMARK_CAPTURE(Vertices, Cached, true)
+    ->Args({400, 100})
+    ->Args({20, 6000})
+    ->UseManualTime()
+    ->Iterations(200);
 
 }  // namespace

@@ -20,9 +20,13 @@ volatile u32 g_wordCount = 4096;
 struct GuestData {
   u32 base;
   template <typename T>
-  T Load(u32 offset) const { return Guest::Load<T>(base + offset); }
+  T Load(u32 offset) const {
+    return Guest::Load<T>(base + offset);
+  }
   template <typename T>
-  void Store(u32 offset, T value) const { Guest::Store<T>(base + offset, value); }
+  void Store(u32 offset, T value) const {
+    Guest::Store<T>(base + offset, value);
+  }
   template <typename Body>
   void Group(u32 offset, u32 size, Body body) const {
     Guest::AccessGroup(base + offset, size, body);
@@ -32,17 +36,25 @@ struct GuestData {
 struct HostCodeData {
   u32 base;
   template <typename T>
-  T Load(u32 offset) const { return MemoryInline::Read<T>(base + offset); }
+  T Load(u32 offset) const {
+    return MemoryInline::Read<T>(base + offset);
+  }
   template <typename T>
-  void Store(u32 offset, T value) const { MemoryInline::Write<T>(base + offset, value); }
+  void Store(u32 offset, T value) const {
+    MemoryInline::Write<T>(base + offset, value);
+  }
 };
 
 struct PlainData {
   u8* base;
   template <typename T>
-  T Load(u32 offset) const { return LoadBigEndian<T>(base + offset); }
+  T Load(u32 offset) const {
+    return LoadBigEndian<T>(base + offset);
+  }
   template <typename T>
-  void Store(u32 offset, T value) const { StoreBigEndian<T>(base + offset, value); }
+  void Store(u32 offset, T value) const {
+    StoreBigEndian<T>(base + offset, value);
+  }
   template <typename Body>
   void Group(u32 offset, u32, Body body) const {
     body(PlainData{base + offset});

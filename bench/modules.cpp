@@ -1,5 +1,5 @@
-// What a call into a relocatable module costs beside one into the main executable: 32 ns against 3, of
-// which half is the translated code asking for its own addresses.
+// What a call into a relocatable module costs beside one into the main executable: 32 ns against 3,
+// of which half is the translated code asking for its own addresses.
 #include <benchmark/benchmark.h>
 
 #include "embedded_image.h"

@@ -36,7 +36,8 @@ void Decode(benchmark::State& state, u32 format, bool serial) {
 }
 
 void Copy(benchmark::State& state, u32 texelBytes) {
-  const std::vector<u8> data = RandomBytes(static_cast<size_t>(state.range(0) * state.range(0)) * texelBytes);
+  const std::vector<u8> data =
+      RandomBytes(static_cast<size_t>(state.range(0) * state.range(0)) * texelBytes);
   for (auto _ : state) {
     ByteBuffer output(data.size());
     std::memcpy(output.data(), data.data(), data.size());
@@ -49,25 +50,34 @@ void Copy(benchmark::State& state, u32 texelBytes) {
 void DecodeMips(benchmark::State& state) {
   std::vector<u8> data = RandomBytes(512 * 512);
   t_serialDecode = true;
-  for (auto _ : state) benchmark::DoNotOptimize(convert_texture(GX_TF_CMPR, 512, 512, 8, data).hasArbitraryMips);
+  for (auto _ : state)
+    benchmark::DoNotOptimize(convert_texture(GX_TF_CMPR, 512, 512, 8, data).hasArbitraryMips);
   t_serialDecode = false;
 }
 BENCHMARK(DecodeMips);
 
 const bool s_registered = [] {
-  constexpr struct { const char* name; u32 format; } kFormats[] = {
-      {"I4", GX_TF_I4},         {"I8", GX_TF_I8},         {"IA4", GX_TF_IA4},     {"IA8", GX_TF_IA8},
-      {"RGB565", GX_TF_RGB565}, {"RGB5A3", GX_TF_RGB5A3}, {"RGBA8", GX_TF_RGBA8}, {"CMPR", GX_TF_CMPR},
-      {"C4", GX_TF_C4},         {"C8", GX_TF_C8},         {"C14X2", GX_TF_C14X2}};
+  constexpr struct {
+    const char* name;
+    u32 format;
+  } kFormats[] = {{"I4", GX_TF_I4},       {"I8", GX_TF_I8},         {"IA4", GX_TF_IA4},
+                  {"IA8", GX_TF_IA8},     {"RGB565", GX_TF_RGB565}, {"RGB5A3", GX_TF_RGB5A3},
+                  {"RGBA8", GX_TF_RGBA8}, {"CMPR", GX_TF_CMPR},     {"C4", GX_TF_C4},
+                  {"C8", GX_TF_C8},       {"C14X2", GX_TF_C14X2}};
   for (const u32 bytes : {4u, 2u}) {
-    benchmark::RegisterBenchmark((std::string("Copy/") + std::to_string(bytes) + "_bytes").c_str(), Copy, bytes)
-        ->Arg(128)->Arg(1024);
+    benchmark::RegisterBenchmark((std::string("Copy/") + std::to_string(bytes) + "_bytes").c_str(),
+                                 Copy, bytes)
+        ->Arg(128)
+        ->Arg(1024);
   }
   for (const bool serial : {true, false}) {
     for (const auto& format : kFormats) {
-      benchmark::RegisterBenchmark((std::string(serial ? "OneThread/" : "AllThreads/") + format.name).c_str(), Decode,
-                                   format.format, serial)
-          ->Arg(128)->Arg(1024)->UseRealTime();
+      benchmark::RegisterBenchmark(
+          (std::string(serial ? "OneThread/" : "AllThreads/") + format.name).c_str(), Decode,
+          format.format, serial)
+          ->Arg(128)
+          ->Arg(1024)
+          ->UseRealTime();
     }
   }
   return true;

@@ -5,7 +5,8 @@
 //   void Load(benchmark::State& state) { MeasureSideBySide(state, ours, yardstick, 4096); }
 //   BENCHMARK(Load)->UseManualTime();
 //
-// Prints ours_ns and yardstick_ns for one of the `operations` of a call, and times = ours/yardstick.
+// Prints ours_ns and yardstick_ns for one of the `operations` of a call, and times =
+// ours/yardstick.
 #pragma once
 
 #include <benchmark/benchmark.h>

@@ -26,7 +26,8 @@ void SequentialReads(benchmark::State& state) {
     const DiscFile files[] = {{"a", std::move(content)}};
     const disc_images::Bytes disc = disc_images::Pressed(BuildDiscImage(files), true);
     std::ofstream(path, std::ios::binary)
-        .write(reinterpret_cast<const char*>(disc.data()), static_cast<std::streamsize>(disc.size()));
+        .write(reinterpret_cast<const char*>(disc.data()),
+               static_cast<std::streamsize>(disc.size()));
   }
   VodDisc* disc = nullptr;
   if (vod_open(path.c_str(), disc_images::kCommonKey.data(), &disc) != VOD_OK)

@@ -13,8 +13,8 @@
 namespace platform {
 
 struct FaultRecord {
-  int signal = 0;            // the system's number; FaultName() gives its name
-  bool memoryAccess = false; // accessedAddress and isWrite say something
+  int signal = 0;             // the system's number; FaultName() gives its name
+  bool memoryAccess = false;  // accessedAddress and isWrite say something
   bool isWrite = false;
   u64 accessedAddress = 0;
   u64 instructionPointer = 0;

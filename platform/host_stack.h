@@ -9,12 +9,12 @@
 namespace platform {
 
 struct HostFrame {
-  u64 address = 0;       // the return address
-  std::string module;    // full path of the program or library; empty when in none
+  u64 address = 0;     // the return address
+  std::string module;  // full path of the program or library; empty when in none
   u64 moduleOffset = 0;
-  std::string symbol;    // demangled; empty when unknown
+  std::string symbol;  // demangled; empty when unknown
   u64 symbolOffset = 0;
-  std::string file;      // empty without line information
+  std::string file;  // empty without line information
   int line = 0;
 };
 

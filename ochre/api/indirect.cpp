@@ -47,15 +47,16 @@ void GXSetIndTexMtx(u32 id, const f32 matrix[2][3], s8 scaleExp) {
   const u32 exponent = u32(scaleExp + 17);
   for (u32 column = 0; column < 3; ++column) {
     const auto entry = [&](u32 row) { return u32(s32(matrix[row][column] * 1024.0f)) & 0x7FF; };
-    fifo::write_bp((first + column) << 24 | entry(0) | entry(1) << 11 | (exponent >> (2 * column) & 3) << 22);
+    fifo::write_bp((first + column) << 24 | entry(0) | entry(1) << 11 |
+                   (exponent >> (2 * column) & 3) << 22);
   }
 }
 
 void GXSetTevDirect(u32 stage) { fifo::write_bp((0x10 + stage) << 24); }
 
-void GXSetTevIndirect(u32 stage, u32 indStage, GXIndTexFormat format, GXIndTexBiasSel bias, u32 matrix,
-                      GXIndTexWrap wrapS, GXIndTexWrap wrapT, bool addPrevious, bool unwarpedLod,
-                      GXIndTexAlphaSel alpha) {
+void GXSetTevIndirect(u32 stage, u32 indStage, GXIndTexFormat format, GXIndTexBiasSel bias,
+                      u32 matrix, GXIndTexWrap wrapS, GXIndTexWrap wrapT, bool addPrevious,
+                      bool unwarpedLod, GXIndTexAlphaSel alpha) {
   u32 word = (0x10 + stage) << 24;
   set_bits(word, 0, 2, indStage);
   set_bits(word, 2, 2, format);
@@ -71,17 +72,18 @@ void GXSetTevIndirect(u32 stage, u32 indStage, GXIndTexFormat format, GXIndTexBi
 
 void GXSetTevIndWarp(u32 stage, u32 indStage, bool signedOffsets, bool replace, u32 matrix) {
   const GXIndTexWrap wrap = replace ? GX_ITW_0 : GX_ITW_OFF;
-  GXSetTevIndirect(stage, indStage, GX_ITF_8, signedOffsets ? GX_ITB_STU : GX_ITB_NONE, matrix, wrap, wrap,
-                   false, false, GX_ITBA_OFF);
+  GXSetTevIndirect(stage, indStage, GX_ITF_8, signedOffsets ? GX_ITB_STU : GX_ITB_NONE, matrix,
+                   wrap, wrap, false, false, GX_ITBA_OFF);
 }
 
 void GXSetTevIndRepeat(u32 stage) {
-  GXSetTevIndirect(stage, 0, GX_ITF_8, GX_ITB_NONE, GX_ITM_OFF, GX_ITW_0, GX_ITW_0, true, false, GX_ITBA_OFF);
+  GXSetTevIndirect(stage, 0, GX_ITF_8, GX_ITB_NONE, GX_ITM_OFF, GX_ITW_0, GX_ITW_0, true, false,
+                   GX_ITBA_OFF);
 }
 
 void GXSetTevIndBumpXYZ(u32 stage, u32 indStage, u32 matrix) {
-  GXSetTevIndirect(stage, indStage, GX_ITF_8, GX_ITB_STU, matrix, GX_ITW_OFF, GX_ITW_OFF, false, false,
-                   GX_ITBA_OFF);
+  GXSetTevIndirect(stage, indStage, GX_ITF_8, GX_ITB_STU, matrix, GX_ITW_OFF, GX_ITW_OFF, false,
+                   false, GX_ITBA_OFF);
 }
 
 void GXSetTevIndBumpST(u32 stage, u32 indStage, u32 matrix) {
@@ -90,14 +92,15 @@ void GXSetTevIndBumpST(u32 stage, u32 indStage, u32 matrix) {
   const u32 matrixT = known ? matrix + (GX_ITM_T0 - GX_ITM_0) : u32{GX_ITM_OFF};
   GXSetTevIndirect(stage, indStage, GX_ITF_8, GX_ITB_STU, matrixS, GX_ITW_0, GX_ITW_0, false, false,
                    GX_ITBA_OFF);
-  GXSetTevIndirect(stage + 1, indStage, GX_ITF_8, GX_ITB_STU, matrixT, GX_ITW_0, GX_ITW_0, true, false,
-                   GX_ITBA_OFF);
-  GXSetTevIndirect(stage + 2, indStage, GX_ITF_8, GX_ITB_NONE, GX_ITM_OFF, GX_ITW_OFF, GX_ITW_OFF, true,
+  GXSetTevIndirect(stage + 1, indStage, GX_ITF_8, GX_ITB_STU, matrixT, GX_ITW_0, GX_ITW_0, true,
                    false, GX_ITBA_OFF);
+  GXSetTevIndirect(stage + 2, indStage, GX_ITF_8, GX_ITB_NONE, GX_ITM_OFF, GX_ITW_OFF, GX_ITW_OFF,
+                   true, false, GX_ITBA_OFF);
 }
 
 void GXSetTevIndTile(u32 stage, u32 indStage, u16 sizeS, u16 sizeT, u16 spacingS, u16 spacingT,
-                     GXIndTexFormat format, u32 matrix, GXIndTexBiasSel bias, GXIndTexAlphaSel alpha) {
+                     GXIndTexFormat format, u32 matrix, GXIndTexBiasSel bias,
+                     GXIndTexAlphaSel alpha) {
   f32 values[2][3] = {};
   s8 exponent = 0;
   if (bias & GX_ITB_S) {
@@ -109,6 +112,6 @@ void GXSetTevIndTile(u32 stage, u32 indStage, u16 sizeS, u16 sizeT, u16 spacingS
     exponent = s8(spacingT);
   }
   GXSetIndTexMtx(matrix, values, exponent);
-  GXSetTevIndirect(stage, indStage, format, bias, matrix, TileWrap(spacingS), TileWrap(spacingT), false,
-                   false, alpha);
+  GXSetTevIndirect(stage, indStage, format, bias, matrix, TileWrap(spacingS), TileWrap(spacingT),
+                   false, false, alpha);
 }

@@ -29,8 +29,18 @@ constexpr GXRenderModeObj kDefaultMode = {
     .xFBmode = 1,
     .field_rendering = 0,
     .aa = 0,
-    .sample_pattern = {{6, 6}, {6, 6}, {6, 6}, {6, 6}, {6, 6}, {6, 6},
-                       {6, 6}, {6, 6}, {6, 6}, {6, 6}, {6, 6}, {6, 6}},
+    .sample_pattern = {{6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6},
+                       {6, 6}},
     .vfilter = {8, 8, 10, 12, 10, 8, 8},
 };
 
@@ -46,8 +56,8 @@ void InitVertices() {
 void InitTransform() {
   constexpr f32 kIdentity[3][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}};
   for (u32 i = 0; i < GX_MAX_TEXCOORD; ++i) {
-    GXSetTexCoordGen2(GXTexCoordID{i}, GX_TG_MTX2x4, GXTexGenSrc{GX_TG_TEX0 + i}, GX_IDENTITY, false,
-                      GX_PTIDENTITY);
+    GXSetTexCoordGen2(GXTexCoordID{i}, GX_TG_MTX2x4, GXTexGenSrc{GX_TG_TEX0 + i}, GX_IDENTITY,
+                      false, GX_PTIDENTITY);
   }
   GXSetNumTexGens(1);
   GXClearVtxDesc();
@@ -100,7 +110,8 @@ void InitTev() {
 
   for (u32 stage = 0; stage < GX_MAX_TEVSTAGE; ++stage) GXSetTevDirect(stage);
   GXSetNumIndStages(0);
-  for (u32 stage = 0; stage < GX_MAX_INDTEXSTAGE; ++stage) GXSetIndTexCoordScale(stage, GX_ITS_1, GX_ITS_1);
+  for (u32 stage = 0; stage < GX_MAX_INDTEXSTAGE; ++stage)
+    GXSetIndTexCoordScale(stage, GX_ITS_1, GX_ITS_1);
 }
 
 void InitPixelEngine() {

@@ -56,8 +56,12 @@ u32 ChannelPair(GXChannelID channel) { return channel & 1; }
 
 }  // namespace
 
-void GXInitLightAttnA(GXLightObj* light, f32 a0, f32 a1, f32 a2) { Store(light->angleAttn, {a0, a1, a2}); }
-void GXInitLightAttnK(GXLightObj* light, f32 k0, f32 k1, f32 k2) { Store(light->distAttn, {k0, k1, k2}); }
+void GXInitLightAttnA(GXLightObj* light, f32 a0, f32 a1, f32 a2) {
+  Store(light->angleAttn, {a0, a1, a2});
+}
+void GXInitLightAttnK(GXLightObj* light, f32 k0, f32 k1, f32 k2) {
+  Store(light->distAttn, {k0, k1, k2});
+}
 void GXInitLightAttn(GXLightObj* light, f32 a0, f32 a1, f32 a2, f32 k0, f32 k1, f32 k2) {
   GXInitLightAttnA(light, a0, a1, a2);
   GXInitLightAttnK(light, k0, k1, k2);
@@ -83,8 +87,12 @@ void GXInitSpecularDirHA(GXLightObj* light, f32 x, f32 y, f32 z, f32 halfX, f32 
   Store(light->dir, {halfX, halfY, halfZ});
 }
 
-void GXGetLightAttnA(const GXLightObj* light, f32* a0, f32* a1, f32* a2) { Fetch(light->angleAttn, a0, a1, a2); }
-void GXGetLightAttnK(const GXLightObj* light, f32* k0, f32* k1, f32* k2) { Fetch(light->distAttn, k0, k1, k2); }
+void GXGetLightAttnA(const GXLightObj* light, f32* a0, f32* a1, f32* a2) {
+  Fetch(light->angleAttn, a0, a1, a2);
+}
+void GXGetLightAttnK(const GXLightObj* light, f32* k0, f32* k1, f32* k2) {
+  Fetch(light->distAttn, k0, k1, k2);
+}
 void GXGetLightPos(const GXLightObj* light, f32* x, f32* y, f32* z) { Fetch(light->pos, x, y, z); }
 void GXGetLightDir(const GXLightObj* light, f32* x, f32* y, f32* z) {
   Fetch(light->dir, x, y, z);

@@ -1,5 +1,5 @@
-// Palette objects. Their identity follows the contents, so that converted textures can be kept although
-// games set up the same palettes every frame.
+// Palette objects. Their identity follows the contents, so that converted textures can be kept
+// although games set up the same palettes every frame.
 #include <xxhash.h>
 
 #include <unordered_map>

@@ -43,7 +43,9 @@ FogCurve OrthographicFog(f32 start, f32 end, f32 nearZ, f32 farZ) {
   return {.a = (farZ - nearZ) / (end - start), .c = (start - nearZ) / (end - start)};
 }
 
-void SetBlendBits(u32 first, u32 count, u32 value) { set_bits(g_shadow.blendControl, first, count, value); }
+void SetBlendBits(u32 first, u32 count, u32 value) {
+  set_bits(g_shadow.blendControl, first, count, value);
+}
 
 }  // namespace
 
@@ -57,11 +59,14 @@ void GXSetFog(GXFogType type, f32 startZ, f32 endZ, f32 nearZ, f32 farZ, GXColor
   fifo::write_bp(0xEE000000 | std::bit_cast<u32>(fog.a) >> 12);
   fifo::write_bp(0xEF000000 | magnitude);
   fifo::write_bp(0xF0000000 | shift);
-  fifo::write_bp(0xF1000000 | std::bit_cast<u32>(fog.c) >> 12 | (type & 8u) << 17 | (type & 7u) << 21);
+  fifo::write_bp(0xF1000000 | std::bit_cast<u32>(fog.c) >> 12 | (type & 8u) << 17 |
+                 (type & 7u) << 21);
   GXSetFogColor(color);
 }
 
-void GXSetFogColor(GXColor color) { fifo::write_bp(0xF2000000 | color.r << 16 | color.g << 8 | color.b); }
+void GXSetFogColor(GXColor color) {
+  fifo::write_bp(0xF2000000 | color.r << 16 | color.g << 8 | color.b);
+}
 
 void GXSetFogRangeAdj(bool enable, u16 center, const u16* table) {
   if (enable) {
@@ -94,7 +99,8 @@ void GXSetZTexture(GXZTexOp op, GXTexFmt format, u32 bias) {
   fifo::write_bp(0xF5000000 | code | (op & 3) << 2);
 }
 
-void GXSetBlendMode(GXBlendMode mode, GXBlendFactor source, GXBlendFactor destination, GXLogicOp op) {
+void GXSetBlendMode(GXBlendMode mode, GXBlendFactor source, GXBlendFactor destination,
+                    GXLogicOp op) {
   SetBlendBits(0, 1, mode == GX_BM_BLEND || mode == GX_BM_SUBTRACT);
   SetBlendBits(1, 1, mode == GX_BM_LOGIC);
   SetBlendBits(11, 1, mode == GX_BM_SUBTRACT);
@@ -124,7 +130,8 @@ void GXSetDstAlpha(bool enable, u8 alpha) {
 
 void GXSetPixelFmt(GXPixelFmt format, GXZFmt16 zFormat) {
   constexpr u32 kCodes[] = {0, 1, 2, 3, 4, 4, 4, 5};
-  if (format >= std::size(kCodes)) Log.fatal("GXSetPixelFmt: unsupported pixel format {}", u32{format});
+  if (format >= std::size(kCodes))
+    Log.fatal("GXSetPixelFmt: unsupported pixel format {}", u32{format});
   const u32 before = g_shadow.peControl;
   set_bits(g_shadow.peControl, 0, 3, kCodes[format]);
   set_bits(g_shadow.peControl, 3, 3, zFormat);

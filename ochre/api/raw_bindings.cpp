@@ -1,5 +1,5 @@
-// Guest textures and palettes bound straight into the decoder's state, and what else tells the renderer
-// about textures in memory.
+// Guest textures and palettes bound straight into the decoder's state, and what else tells the
+// renderer about textures in memory.
 #include "gx/gx_texture.h"
 #include "ochre/api/register_shadow.h"
 #include "ochre/state/gx_state.h"
@@ -32,7 +32,8 @@ void SetScaleFlag(GXTexCoordID coord, u32 bit, bool s, bool t) {
 
 }  // namespace
 
-void GXBindRawTextureMemory(u32 map, const void* data, u32 width, u32 height, u32 format, u8 flags) {
+void GXBindRawTextureMemory(u32 map, const void* data, u32 width, u32 height, u32 format,
+                            u8 flags) {
   FinishEarlierCommands();
   GXTexObj_& slot = g_gxState.loadedTexObjs.at(map);
   slot.data = reinterpret_cast<u64>(data);
@@ -48,7 +49,8 @@ void GXBindRawTexturePalette(u32 map, const void* data, u32 format, u16 count, u
   GXTexObj_& object = g_gxState.loadedTexObjs.at(map);
   TlutSlot& slot = g_gxState.tluts[map];
   const bool same = slot.data == data && slot.format == format && slot.count == count &&
-                    slot.version == version && (slot.flags & kTexObjRawBinding) && object.tlutName == map;
+                    slot.version == version && (slot.flags & kTexObjRawBinding) &&
+                    object.tlutName == map;
   if (same) return;
   slot.data = data;
   slot.format = format;
@@ -76,5 +78,9 @@ void GXSetTexCoordScaleManually(GXTexCoordID coord, bool enable, u16 scaleS, u16
   WriteScale(coord);
 }
 
-void GXSetTexCoordCylWrap(GXTexCoordID coord, bool wrapS, bool wrapT) { SetScaleFlag(coord, 17, wrapS, wrapT); }
-void GXSetTexCoordBias(GXTexCoordID coord, bool biasS, bool biasT) { SetScaleFlag(coord, 16, biasS, biasT); }
+void GXSetTexCoordCylWrap(GXTexCoordID coord, bool wrapS, bool wrapT) {
+  SetScaleFlag(coord, 17, wrapS, wrapT);
+}
+void GXSetTexCoordBias(GXTexCoordID coord, bool biasS, bool biasT) {
+  SetScaleFlag(coord, 16, biasS, biasT);
+}

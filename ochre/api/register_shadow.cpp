@@ -60,7 +60,9 @@ void WriteVertexDescriptor() {
   write_cp(fifo::kCpVertexDescriptorHigh, g_shadow.vcd[1]);
   fifo::note_vcd_emitted();
 
-  const auto present = [](u32 attr) { return decode_descriptor(g_shadow.vcd, attr) != GX_NONE ? 1u : 0u; };
+  const auto present = [](u32 attr) {
+    return decode_descriptor(g_shadow.vcd, attr) != GX_NONE ? 1u : 0u;
+  };
   u32 texCoords = 0;
   for (u32 attr = GX_VA_TEX0; attr <= GX_VA_TEX7; ++attr) texCoords += present(attr);
   const u32 normals = g_shadow.hasBinormals ? 2 : g_shadow.hasNormals ? 1 : 0;
@@ -69,10 +71,12 @@ void WriteVertexDescriptor() {
 }
 
 void WriteVertexFormats() {
-  constexpr u8 kRegisters[] = {fifo::kCpVertexFormatA, fifo::kCpVertexFormatB, fifo::kCpVertexFormatC};
+  constexpr u8 kRegisters[] = {fifo::kCpVertexFormatA, fifo::kCpVertexFormatB,
+                               fifo::kCpVertexFormatC};
   for (u32 format = 0; format < GX_MAX_VTXFMT; ++format) {
     if (!(g_shadow.dirtyVatMask >> format & 1)) continue;
-    for (u32 word = 0; word < 3; ++word) write_cp(u8(kRegisters[word] + format), g_shadow.vat[format][word]);
+    for (u32 word = 0; word < 3; ++word)
+      write_cp(u8(kRegisters[word] + format), g_shadow.vat[format][word]);
     fifo::note_vat_emitted(format);
   }
   g_shadow.dirtyVatMask = 0;

@@ -72,6 +72,8 @@ constexpr void set_bits(u32& word, u32 first, u32 count, u32 value) {
   const u32 mask = ((1u << count) - 1) << first;
   word = (word & ~mask) | (value << first & mask);
 }
-constexpr u32 get_bits(u32 word, u32 first, u32 count) { return word >> first & ((1u << count) - 1); }
+constexpr u32 get_bits(u32 word, u32 first, u32 count) {
+  return word >> first & ((1u << count) - 1);
+}
 
 }  // namespace ochre::gx

@@ -35,7 +35,8 @@ void WriteViewport(const webgpu::Viewport& v) {
 
 void WriteScissor(const gfx::ClipRect& rect) {
   const auto atLeast0 = [](s32 value) { return u32(std::max(value, 0)); };
-  GXSetScissorRender(atLeast0(rect.x), atLeast0(rect.y), atLeast0(rect.width), atLeast0(rect.height));
+  GXSetScissorRender(atLeast0(rect.x), atLeast0(rect.y), atLeast0(rect.width),
+                     atLeast0(rect.height));
 }
 
 // The part of one axis that the safe area takes.

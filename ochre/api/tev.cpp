@@ -79,22 +79,26 @@ void GXSetTevOp(u32 stage, GXTevMode mode) {
   GXSetTevAlphaOp(stage, GX_TEV_ADD, GX_TB_ZERO, GX_CS_SCALE_1, true, GX_TEVPREV);
 }
 
-void GXSetTevColorIn(u32 stage, GXTevColorArg a, GXTevColorArg b, GXTevColorArg c, GXTevColorArg d) {
+void GXSetTevColorIn(u32 stage, GXTevColorArg a, GXTevColorArg b, GXTevColorArg c,
+                     GXTevColorArg d) {
   u32& env = g_shadow.tevColorEnv[stage];
   set_bits(env, 0, 16, u32{d} | u32{c} << 4 | u32{b} << 8 | u32{a} << 12);
   fifo::write_bp(env);
 }
 
-void GXSetTevAlphaIn(u32 stage, GXTevAlphaArg a, GXTevAlphaArg b, GXTevAlphaArg c, GXTevAlphaArg d) {
+void GXSetTevAlphaIn(u32 stage, GXTevAlphaArg a, GXTevAlphaArg b, GXTevAlphaArg c,
+                     GXTevAlphaArg d) {
   u32& env = g_shadow.tevAlphaEnv[stage];
   set_bits(env, 4, 12, u32{d} | u32{c} << 3 | u32{b} << 6 | u32{a} << 9);
   fifo::write_bp(env);
 }
 
-void GXSetTevColorOp(u32 stage, GXTevOp op, GXTevBias bias, GXTevScale scale, bool clamp, GXTevRegID out) {
+void GXSetTevColorOp(u32 stage, GXTevOp op, GXTevBias bias, GXTevScale scale, bool clamp,
+                     GXTevRegID out) {
   SetOp(g_shadow.tevColorEnv[stage], op, bias, scale, clamp, out);
 }
-void GXSetTevAlphaOp(u32 stage, GXTevOp op, GXTevBias bias, GXTevScale scale, bool clamp, GXTevRegID out) {
+void GXSetTevAlphaOp(u32 stage, GXTevOp op, GXTevBias bias, GXTevScale scale, bool clamp,
+                     GXTevRegID out) {
   SetOp(g_shadow.tevAlphaEnv[stage], op, bias, scale, clamp, out);
 }
 

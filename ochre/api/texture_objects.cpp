@@ -35,7 +35,8 @@ void InitObject(GXTexObj* object, const void* data, u16 width, u16 height, GXTex
   if (s_nextObjectId == 0) Log.fatal("texObj ID overflow");
   *object = {
       .mode0 = u32{wrapS} | u32{wrapT} << 2,
-      .image0 = ((width - 1u) & 0x3FF) | ((height - 1u) & 0x3FF) << 10 | (format & 0xF) << 20 | 0xFF000000,
+      .image0 = ((width - 1u) & 0x3FF) | ((height - 1u) & 0x3FF) << 10 | (format & 0xF) << 20 |
+                0xFF000000,
       .data = reinterpret_cast<u64>(data),
       .width = width,
       .height = height,
@@ -51,7 +52,9 @@ void InitObject(GXTexObj* object, const void* data, u16 width, u16 height, GXTex
   }
 }
 
-u32 MapRegister(fifo::TexMapRegister group, u32 map) { return fifo::tex_map_register(group, map) << 24; }
+u32 MapRegister(fifo::TexMapRegister group, u32 map) {
+  return fifo::tex_map_register(group, map) << 24;
+}
 
 void WriteMapRegister(u32& word, fifo::TexMapRegister group, u32 map) {
   word = (word & 0xFFFFFF) | MapRegister(group, map);
@@ -96,26 +99,42 @@ void GXInitTexObjTlut(GXTexObj* object, u32 tlutName) { object->tlutName = tlutN
 void GXInitTexObjFilter(GXTexObj* object, GXTexFilter minFilter, GXTexFilter magFilter) {
   SetFilter(object, minFilter, magFilter);
 }
-void GXInitTexObjMaxLOD(GXTexObj* object, f32 maxLod) { set_bits(object->mode1, 8, 8, EncodeLod(maxLod)); }
-void GXInitTexObjMinLOD(GXTexObj* object, f32 minLod) { set_bits(object->mode1, 0, 8, EncodeLod(minLod)); }
+void GXInitTexObjMaxLOD(GXTexObj* object, f32 maxLod) {
+  set_bits(object->mode1, 8, 8, EncodeLod(maxLod));
+}
+void GXInitTexObjMinLOD(GXTexObj* object, f32 minLod) {
+  set_bits(object->mode1, 0, 8, EncodeLod(minLod));
+}
 void GXInitTexObjLODBias(GXTexObj* object, f32 lodBias) {
   set_bits(object->mode0, 9, 8, u32(s32(std::clamp(lodBias, -4.0f, 3.99f) * 32.0f)));
 }
-void GXInitTexObjBiasClamp(GXTexObj* object, bool biasClamp) { set_bits(object->mode0, 21, 1, biasClamp); }
-void GXInitTexObjEdgeLOD(GXTexObj* object, bool edgeLod) { set_bits(object->mode0, 8, 1, !edgeLod); }
-void GXInitTexObjMaxAniso(GXTexObj* object, GXAnisotropy maxAniso) { set_bits(object->mode0, 19, 2, maxAniso); }
+void GXInitTexObjBiasClamp(GXTexObj* object, bool biasClamp) {
+  set_bits(object->mode0, 21, 1, biasClamp);
+}
+void GXInitTexObjEdgeLOD(GXTexObj* object, bool edgeLod) {
+  set_bits(object->mode0, 8, 1, !edgeLod);
+}
+void GXInitTexObjMaxAniso(GXTexObj* object, GXAnisotropy maxAniso) {
+  set_bits(object->mode0, 19, 2, maxAniso);
+}
 void GXInitTexObjUserData(GXTexObj* object, void* userData) {
   object->userData = reinterpret_cast<u64>(userData);
 }
 void GXDestroyTexObj(GXTexObj* object) { object->id = 0; }
 
-void* GXGetTexObjUserData(const GXTexObj* object) { return reinterpret_cast<void*>(object->userData); }
+void* GXGetTexObjUserData(const GXTexObj* object) {
+  return reinterpret_cast<void*>(object->userData);
+}
 void* GXGetTexObjData(const GXTexObj* object) { return reinterpret_cast<void*>(object->data); }
 u16 GXGetTexObjWidth(const GXTexObj* object) { return u16(gfx::width_of(*object)); }
 u16 GXGetTexObjHeight(const GXTexObj* object) { return u16(gfx::height_of(*object)); }
 GXTexFmt GXGetTexObjFmt(const GXTexObj* object) { return GXTexFmt{gfx::format_of(*object)}; }
-GXTexWrapMode GXGetTexObjWrapS(const GXTexObj* object) { return GXTexWrapMode{get_bits(object->mode0, 0, 2)}; }
-GXTexWrapMode GXGetTexObjWrapT(const GXTexObj* object) { return GXTexWrapMode{get_bits(object->mode0, 2, 2)}; }
+GXTexWrapMode GXGetTexObjWrapS(const GXTexObj* object) {
+  return GXTexWrapMode{get_bits(object->mode0, 0, 2)};
+}
+GXTexWrapMode GXGetTexObjWrapT(const GXTexObj* object) {
+  return GXTexWrapMode{get_bits(object->mode0, 2, 2)};
+}
 bool GXGetTexObjMipMap(const GXTexObj* object) { return object->flags & kTexObjMipmapped; }
 u32 GXGetTexObjTlut(const GXTexObj* object) { return object->tlutName; }
 

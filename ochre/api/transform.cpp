@@ -2,8 +2,8 @@
 #include <array>
 
 #include "gx/gx_transform.h"
-#include "ochre/api/register_shadow.h"
 #include "ochre/api/matrix_index.h"
+#include "ochre/api/register_shadow.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/stream/stream_writer.h"
@@ -62,17 +62,19 @@ void GXGetProjectionv(f32* values) {
   std::copy_n(g_shadow.projection.begin(), 6, values + 1);
 }
 
-void GXProject(f32 x, f32 y, f32 z, const f32 m[3][4], const f32* p, const f32* viewport, f32* screenX,
-               f32* screenY, f32* screenZ) {
+void GXProject(f32 x, f32 y, f32 z, const f32 m[3][4], const f32* p, const f32* viewport,
+               f32* screenX, f32* screenY, f32* screenZ) {
   std::array<f32, 3> eye;
-  for (u32 row = 0; row < 3; ++row) eye[row] = m[row][0] * x + m[row][1] * y + m[row][2] * z + m[row][3];
+  for (u32 row = 0; row < 3; ++row)
+    eye[row] = m[row][0] * x + m[row][1] * y + m[row][2] * z + m[row][3];
   const bool perspective = p[0] == 0;
   const f32 depth = perspective ? eye[2] : 1;
   const f32 w = perspective ? -1 / eye[2] : 1;
   const f32 clipX = p[1] * eye[0] + p[2] * depth;
   const f32 clipY = p[3] * eye[1] + p[4] * depth;
   const f32 clipZ = p[5] * eye[2] + p[6];
-  const auto& [left, top, width, height, nearZ, farZ] = reinterpret_cast<const f32(&)[6]>(*viewport);
+  const auto& [left, top, width, height, nearZ, farZ] =
+      reinterpret_cast<const f32(&)[6]>(*viewport);
   *screenX = (w * width * clipX + width) * 0.5f + left;
   *screenY = (height - height * w * clipY) * 0.5f + top;
   *screenZ = (farZ - nearZ) * w * clipZ + farZ;
@@ -86,9 +88,9 @@ void GXSetViewportJitter(f32 left, f32 top, f32 width, f32 height, f32 nearZ, f3
   if (field == 0) top -= 0.5f;  // the other field lies half a line higher
   g_shadow.viewport = {left, top, width, height, nearZ, farZ};
   fifo::write_xf_header(fifo::kXfViewport, 6);
-  for (const f32 value : {width * 0.5f, -height * 0.5f, farZ * kMaxDepth - nearZ * kMaxDepth,
-                          left + f32(kBias) + width * 0.5f, height * 0.5f + (f32(kBias) + top),
-                          farZ * kMaxDepth}) {
+  for (const f32 value :
+       {width * 0.5f, -height * 0.5f, farZ * kMaxDepth - nearZ * kMaxDepth,
+        left + f32(kBias) + width * 0.5f, height * 0.5f + (f32(kBias) + top), farZ * kMaxDepth}) {
     fifo::write_f32(value);
   }
 }
@@ -133,7 +135,9 @@ void GXSetCullMode(GXCullMode mode) {
   set_bits(g_shadow.generalMode, 14, 2, SwapSides(mode));
   g_shadow.dirtyFlags |= kDirtyGeneralMode;
 }
-void GXGetCullMode(GXCullMode* mode) { *mode = GXCullMode{SwapSides(get_bits(g_shadow.generalMode, 14, 2))}; }
+void GXGetCullMode(GXCullMode* mode) {
+  *mode = GXCullMode{SwapSides(get_bits(g_shadow.generalMode, 14, 2))};
+}
 
 void GXSetClipMode(u32 mode) { fifo::write_xf(0x1005, mode); }
 

@@ -21,7 +21,8 @@ void write_color(GXCompType type, ColorBytes c) {
       return fifo::write_u16(
           u16(Narrow(c.r, 4) << 12 | Narrow(c.g, 4) << 8 | Narrow(c.b, 4) << 4 | Narrow(c.a, 4)));
     case GX_RGBA6: {
-      const u32 packed = Narrow(c.r, 6) << 18 | Narrow(c.g, 6) << 12 | Narrow(c.b, 6) << 6 | Narrow(c.a, 6);
+      const u32 packed =
+          Narrow(c.r, 6) << 18 | Narrow(c.g, 6) << 12 | Narrow(c.b, 6) << 6 | Narrow(c.a, 6);
       fifo::write_u8(u8(packed >> 16));
       return fifo::write_u16(u16(packed));
     }

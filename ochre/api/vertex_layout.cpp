@@ -59,7 +59,8 @@ bool DecoderMayDiffer(u32 format, u32 attr, const VtxAttrFmt& wanted) {
   if (fifo::vertex_cp_unknown_vat(format)) return true;
   if (!MayCompareWithDecoder()) return false;
   const VtxAttrFmt& current = g_gxState.vtxFmts[format][attr];
-  const bool hasFraction = HasFormat(attr) && kFormatFields[attr - GX_VA_POS].fracWord != kNoFraction;
+  const bool hasFraction =
+      HasFormat(attr) && kFormatFields[attr - GX_VA_POS].fracWord != kNoFraction;
   return current.cnt != wanted.cnt || current.type != wanted.type ||
          (hasFraction && current.frac != wanted.frac);
 }

@@ -20,8 +20,8 @@ constexpr u32 kDrawHeaderSize = 3;
 struct AttrLayout {
   GXAttrType desc = GX_NONE;
   VtxAttrFmt format;
-  u32 components = 1;    // values in a vertex
-  u32 next = kNoAttr;    // the attribute after this one
+  u32 components = 1;  // values in a vertex
+  u32 next = kNoAttr;  // the attribute after this one
 };
 
 // The vertex format that is being written, decoded from the register shadow.
@@ -52,7 +52,8 @@ struct OpenDraw {
 OpenDraw s_draw;
 
 u32 ComponentCount(u32 attr, GXAttrType desc, const VtxAttrFmt& format) {
-  if (desc == GX_INDEX8 || desc == GX_INDEX16) return attr == GX_VA_NRM && format.cnt == GX_NRM_NBT3 ? 3 : 1;
+  if (desc == GX_INDEX8 || desc == GX_INDEX16)
+    return attr == GX_VA_NRM && format.cnt == GX_NRM_NBT3 ? 3 : 1;
   if (attr == GX_VA_POS) return format.cnt == GX_POS_XYZ ? 3 : 2;
   if (attr == GX_VA_NRM) return format.cnt == GX_NRM_XYZ ? 3 : 9;
   if (attr >= GX_VA_TEX0) return format.cnt == GX_TEX_ST ? 2 : 1;
@@ -121,7 +122,8 @@ void WriteNumbers(u32 attr, std::initializer_list<T> values) {
   if (layout.desc != GX_DIRECT) return;
   const u32 written = fifo::in_begin() && s_draw.written < layout.components ? s_draw.written : 0;
   const u32 count = std::min<u32>(layout.components - written, u32(values.size()));
-  for (u32 i = 0; i < count; ++i) write_component(layout.format.type, layout.format.frac, values.begin()[i]);
+  for (u32 i = 0; i < count; ++i)
+    write_component(layout.format.type, layout.format.frac, values.begin()[i]);
   Advance(layout, count);
 }
 
@@ -150,13 +152,14 @@ u8 UnitToByte(f32 value) { return convert_component<u8>(value * 255.0f, 0); }
 
 void CheckVertexBytes() {
   const u32 size = fifo::get_buffer_size();
-  if (s_draw.count == 0 || size <= s_draw.start || (size - s_draw.start) % s_draw.count == 0) return;
+  if (s_draw.count == 0 || size <= s_draw.start || (size - s_draw.start) % s_draw.count == 0)
+    return;
   const FormatWords& vat = g_shadow.vat[s_draw.format & 7];
   Log.report(OCHRE_LOG_WARNING,
              "GXEnd: vertex data not evenly divisible: {} bytes for {} vertices prim={} fmt={} "
              "vcdLo=0x{:08x} vcdHi=0x{:08x} vatA=0x{:08x} vatB=0x{:08x} vatC=0x{:08x}",
-             size - s_draw.start, s_draw.count, u32{s_draw.primitive}, u32{s_draw.format}, g_shadow.vcd[0],
-             g_shadow.vcd[1], vat[0], vat[1], vat[2]);
+             size - s_draw.start, s_draw.count, u32{s_draw.primitive}, u32{s_draw.format},
+             g_shadow.vcd[0], g_shadow.vcd[1], vat[0], vat[1], vat[2]);
 }
 
 void CloseDraw() {
@@ -188,7 +191,8 @@ void GXBegin(GXPrimitive primitive, GXVtxFmt format, u16 count) {
   write_dirty_state();
   fifo::write_u8(u8(u32{primitive} | u32{format}));
   fifo::write_u16(count);
-  s_draw = {.primitive = primitive, .format = format, .count = count, .start = fifo::get_buffer_size()};
+  s_draw = {
+      .primitive = primitive, .format = format, .count = count, .start = fifo::get_buffer_size()};
   fifo::set_in_begin(true);
   s_draw.attr = Layout().first;
 }
@@ -229,10 +233,12 @@ void GXNormal1x8(u8 index) { WriteIndex(GX_VA_NRM, index, false); }
 
 void GXColor4u8(u8 r, u8 g, u8 b, u8 a) { WriteColor({r, g, b, a}); }
 void GXColor3u8(u8 r, u8 g, u8 b) { WriteColor({r, g, b, 0xFF}); }
-void GXColor1u32(u32 rgba) { WriteColor({u8(rgba >> 24), u8(rgba >> 16), u8(rgba >> 8), u8(rgba)}); }
+void GXColor1u32(u32 rgba) {
+  WriteColor({u8(rgba >> 24), u8(rgba >> 16), u8(rgba >> 8), u8(rgba)});
+}
 void GXColor1u16(u16 rgb565) {
-  WriteColor({u8((rgb565 >> 11) * 255 / 31), u8((rgb565 >> 5 & 63) * 255 / 63), u8((rgb565 & 31) * 255 / 31),
-              0xFF});
+  WriteColor({u8((rgb565 >> 11) * 255 / 31), u8((rgb565 >> 5 & 63) * 255 / 63),
+              u8((rgb565 & 31) * 255 / 31), 0xFF});
 }
 void GXColor4f32(f32 r, f32 g, f32 b, f32 a) {
   WriteColor({UnitToByte(r), UnitToByte(g), UnitToByte(b), UnitToByte(a)});

@@ -126,7 +126,7 @@ constexpr ConvPipeline kPipelines[] = {
 
 // Constant between initialize and shutdown.
 struct Objects {
-  std::map<u32, wgpu::RenderPipeline> conversions;       // by GXTexFmt
+  std::map<u32, wgpu::RenderPipeline> conversions;            // by GXTexFmt
   std::map<wgpu::TextureFormat, wgpu::RenderPipeline> blits;  // by target format
   wgpu::BindGroupLayout colorLayout;
   wgpu::BindGroupLayout depthLayout;
@@ -142,19 +142,22 @@ fn fs_main(in: VertexOutput) -> @location(0) vec4f {{
   let c = sample_copy(in.uv);
   return {};
 }}
-)", kUniform, full_target_vertex_stage(kTransformedCoordinate), sampling, output);
+)",
+                     kUniform, full_target_vertex_stage(kTransformedCoordinate), sampling, output);
 }
 
 constexpr wgpu::ShaderStage kBothStages = wgpu::ShaderStage::Vertex | wgpu::ShaderStage::Fragment;
 
-wgpu::BindGroupLayout CreateLayout(const char* label, std::span<const wgpu::BindGroupLayoutEntry> entries) {
+wgpu::BindGroupLayout CreateLayout(const char* label,
+                                   std::span<const wgpu::BindGroupLayoutEntry> entries) {
   const wgpu::BindGroupLayoutDescriptor descriptor{
       .label = label, .entryCount = entries.size(), .entries = entries.data()};
   return webgpu::g_device.CreateBindGroupLayout(&descriptor);
 }
 
 wgpu::Sampler CreateSampler(const char* label, wgpu::FilterMode filter) {
-  const wgpu::SamplerDescriptor descriptor{.label = label, .magFilter = filter, .minFilter = filter};
+  const wgpu::SamplerDescriptor descriptor{
+      .label = label, .magFilter = filter, .minFilter = filter};
   return webgpu::g_device.CreateSampler(&descriptor);
 }
 
@@ -169,7 +172,8 @@ void Execute(const wgpu::CommandEncoder& encoder, const ConvRequest& request,
        .offset = request.uniform.offset,
        .size = sizeof(UVTransform)},
   }};
-  encode_conversion(encoder, "TexCopyConv Pass", pipeline, depth ? g_objects.depthLayout : g_objects.colorLayout,
+  encode_conversion(encoder, "TexCopyConv Pass", pipeline,
+                    depth ? g_objects.depthLayout : g_objects.colorLayout,
                     std::span(bindings).subspan(depth ? 1 : 0), request.target->attachmentView);
 }
 
@@ -182,20 +186,27 @@ void initialize() {
        .sampler = {.type = wgpu::SamplerBindingType::Filtering}},
       {.binding = 1,
        .visibility = wgpu::ShaderStage::Fragment,
-       .texture = {.sampleType = wgpu::TextureSampleType::Float, .viewDimension = wgpu::TextureViewDimension::e2D}},
-      {.binding = 2, .visibility = kBothStages, .buffer = {.type = wgpu::BufferBindingType::Uniform}},
+       .texture = {.sampleType = wgpu::TextureSampleType::Float,
+                   .viewDimension = wgpu::TextureViewDimension::e2D}},
+      {.binding = 2,
+       .visibility = kBothStages,
+       .buffer = {.type = wgpu::BufferBindingType::Uniform}},
   };
   const wgpu::BindGroupLayoutEntry depthEntries[] = {
       {.binding = 0,
        .visibility = wgpu::ShaderStage::Fragment,
-       .texture = {.sampleType = wgpu::TextureSampleType::Depth, .viewDimension = wgpu::TextureViewDimension::e2D}},
-      {.binding = 1, .visibility = kBothStages, .buffer = {.type = wgpu::BufferBindingType::Uniform}},
+       .texture = {.sampleType = wgpu::TextureSampleType::Depth,
+                   .viewDimension = wgpu::TextureViewDimension::e2D}},
+      {.binding = 1,
+       .visibility = kBothStages,
+       .buffer = {.type = wgpu::BufferBindingType::Uniform}},
   };
   g_objects.colorLayout = CreateLayout("TexCopyConv Bind Group Layout", colorEntries);
   g_objects.depthLayout = CreateLayout("TexCopyConv Depth Bind Group Layout", depthEntries);
-  for (const wgpu::TextureFormat format : {wgpu::TextureFormat::RGBA8Unorm, wgpu::TextureFormat::BGRA8Unorm}) {
-    g_objects.blits[format] =
-        create_conversion_pipeline("TexCopyConv Blit", ShaderSource(kColorSampling, "c"), g_objects.colorLayout, format);
+  for (const wgpu::TextureFormat format :
+       {wgpu::TextureFormat::RGBA8Unorm, wgpu::TextureFormat::BGRA8Unorm}) {
+    g_objects.blits[format] = create_conversion_pipeline(
+        "TexCopyConv Blit", ShaderSource(kColorSampling, "c"), g_objects.colorLayout, format);
   }
   for (const ConvPipeline& row : kPipelines) {
     const bool depth = is_depth_format(row.format);

@@ -24,8 +24,8 @@ gfx::Size RenderScale::Apply(u32 width, u32 height) const {
 
 RenderScale current_render_scale() {
   const RenderScale scale{logical_fb_size(), gfx::get_render_target_size()};
-  const bool known = scale.logical.width != 0 && scale.logical.height != 0 && scale.target.width != 0 &&
-                     scale.target.height != 0;
+  const bool known = scale.logical.width != 0 && scale.logical.height != 0 &&
+                     scale.target.width != 0 && scale.target.height != 0;
   if (g_gxState.viewportPolicy == kViewportPassThrough || !known) return {};
   return scale;
 }

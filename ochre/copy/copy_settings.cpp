@@ -1,5 +1,5 @@
-// Parameters of the next copies. They take effect at once in the graphics state; most are written to the
-// command stream too, so that whatever replays it sees the same registers.
+// Parameters of the next copies. They take effect at once in the graphics state; most are written
+// to the command stream too, so that whatever replays it sees the same registers.
 #include <algorithm>
 #include <cstring>
 
@@ -18,8 +18,8 @@ void WriteRegister(u32 address, u32 value) { fifo::write_bp(address << 24 | valu
 
 u32 Point(u32 x, u32 y) { return (x & 0x3FF) | (y & 0x3FF) << 10; }
 
-// The hardware's scale register: framebuffer lines per 256 lines of the copy. Scales of 0.5 and below do
-// not fit its nine bits; the smallest value keeps the division defined.
+// The hardware's scale register: framebuffer lines per 256 lines of the copy. Scales of 0.5 and
+// below do not fit its nine bits; the smallest value keeps the division defined.
 u32 ScaleRegister(f32 scale) {
   const f32 value = 256.0f / scale;
   const u32 whole = value >= 0 && value < 4294967040.0f ? static_cast<u32>(value) : 0;
@@ -89,7 +89,8 @@ void GXSetCopyClear(GXColor color, u32 depth) {
   WriteRegister(0x51, depth & 0xFFFFFF);
 }
 
-void GXSetCopyFilter(bool antialias, const u8 samplePattern[12][2], bool verticalFilter, const u8 filter[7]) {
+void GXSetCopyFilter(bool antialias, const u8 samplePattern[12][2], bool verticalFilter,
+                     const u8 filter[7]) {
   g_gxState.copyAntialias = antialias;
   g_gxState.copyVerticalFilter = verticalFilter;
   auto& pattern = g_gxState.copySamplePattern;
@@ -135,10 +136,12 @@ void GXAdjustForOverscan(const GXRenderModeObj* in, GXRenderModeObj* out, u16, u
   out->efbHeight = out->xfbHeight = static_cast<u16>(std::min(size.height, 0xFFFFu));
 }
 
-u32 GXGetNumXfbLines(u16 efbHeight, f32 scale) { return LineCount(efbHeight, ScaleRegister(scale)); }
+u32 GXGetNumXfbLines(u16 efbHeight, f32 scale) {
+  return LineCount(efbHeight, ScaleRegister(scale));
+}
 
-// The largest scale that gives no more than the wanted lines. Steps through the line counts because the
-// register's rounding makes them jump.
+// The largest scale that gives no more than the wanted lines. Steps through the line counts because
+// the register's rounding makes them jump.
 f32 GXGetYScaleFactor(u16 efbHeight, u16 xfbHeight) {
   if (efbHeight == 0) return 1;
   const f32 perLine = 1.0f / static_cast<f32>(efbHeight);

@@ -35,17 +35,18 @@ struct Compatible {
   u32 sampled;
 };
 constexpr Compatible kCompatible[] = {
-    {GX_TF_I4, GX_TF_C4},    {GX_CTF_R4, GX_TF_C4},   {GX_CTF_Z4, GX_TF_C4},
-    {GX_TF_I8, GX_TF_C8},    {GX_TF_Z8, GX_TF_C8},    {GX_CTF_A8, GX_TF_C8},   {GX_CTF_R8, GX_TF_C8},
-    {GX_CTF_G8, GX_TF_C8},   {GX_CTF_B8, GX_TF_C8},   {GX_CTF_Z8M, GX_TF_C8},  {GX_CTF_Z8L, GX_TF_C8},
-    {GX_TF_Z8, GX_TF_I8},    {GX_CTF_A8, GX_TF_I8},   {GX_CTF_R8, GX_TF_I8},   {GX_CTF_G8, GX_TF_I8},
-    {GX_CTF_B8, GX_TF_I8},   {GX_CTF_Z8M, GX_TF_I8},  {GX_CTF_Z8L, GX_TF_I8},
-    {GX_TF_Z8, GX_CTF_A8},   {GX_CTF_R8, GX_CTF_A8},  {GX_CTF_G8, GX_CTF_A8},  {GX_CTF_B8, GX_CTF_A8},
-    {GX_CTF_Z8M, GX_CTF_A8}, {GX_CTF_Z8L, GX_CTF_A8},
-    {GX_TF_Z16, GX_TF_IA8},  {GX_CTF_RA8, GX_TF_IA8}, {GX_CTF_RG8, GX_TF_IA8}, {GX_CTF_GB8, GX_TF_IA8},
-    {GX_CTF_Z16L, GX_TF_IA8},
-    {GX_TF_Z24X8, GX_TF_RGBA8}, {GX_CTF_YUVA8, GX_TF_RGBA8},
-    {GX_CTF_R4, GX_TF_I4},   {GX_CTF_Z4, GX_TF_I4},   {GX_CTF_RA4, GX_TF_IA4},
+    {GX_TF_I4, GX_TF_C4},        {GX_CTF_R4, GX_TF_C4},    {GX_CTF_Z4, GX_TF_C4},
+    {GX_TF_I8, GX_TF_C8},        {GX_TF_Z8, GX_TF_C8},     {GX_CTF_A8, GX_TF_C8},
+    {GX_CTF_R8, GX_TF_C8},       {GX_CTF_G8, GX_TF_C8},    {GX_CTF_B8, GX_TF_C8},
+    {GX_CTF_Z8M, GX_TF_C8},      {GX_CTF_Z8L, GX_TF_C8},   {GX_TF_Z8, GX_TF_I8},
+    {GX_CTF_A8, GX_TF_I8},       {GX_CTF_R8, GX_TF_I8},    {GX_CTF_G8, GX_TF_I8},
+    {GX_CTF_B8, GX_TF_I8},       {GX_CTF_Z8M, GX_TF_I8},   {GX_CTF_Z8L, GX_TF_I8},
+    {GX_TF_Z8, GX_CTF_A8},       {GX_CTF_R8, GX_CTF_A8},   {GX_CTF_G8, GX_CTF_A8},
+    {GX_CTF_B8, GX_CTF_A8},      {GX_CTF_Z8M, GX_CTF_A8},  {GX_CTF_Z8L, GX_CTF_A8},
+    {GX_TF_Z16, GX_TF_IA8},      {GX_CTF_RA8, GX_TF_IA8},  {GX_CTF_RG8, GX_TF_IA8},
+    {GX_CTF_GB8, GX_TF_IA8},     {GX_CTF_Z16L, GX_TF_IA8}, {GX_TF_Z24X8, GX_TF_RGBA8},
+    {GX_CTF_YUVA8, GX_TF_RGBA8}, {GX_CTF_R4, GX_TF_I4},    {GX_CTF_Z4, GX_TF_I4},
+    {GX_CTF_RA4, GX_TF_IA4},
 };
 
 const void* DataOf(const GXTexObj_& object) { return reinterpret_cast<const void*>(object.data); }
@@ -55,11 +56,15 @@ void ReportMismatch(const CopyTextureRef& copy, const gfx::TextureShape& sampled
   using Sighting = std::tuple<u32, u32, u32, u32, u32, u32>;
   static std::set<Sighting>& reported = *new std::set<Sighting>;
   if (reported.size() >= kReports) return;
-  if (!reported.emplace(copy.format, copy.width, copy.height, sampled.format, sampled.width, sampled.height).second) {
+  if (!reported
+           .emplace(copy.format, copy.width, copy.height, sampled.format, sampled.width,
+                    sampled.height)
+           .second) {
     return;
   }
   Log.report(OCHRE_LOG_WARNING,
-             "[render-fidelity] texture at an EFB copy does not match it: copy format 0x{:x} {}x{}, sampled as "
+             "[render-fidelity] texture at an EFB copy does not match it: copy format 0x{:x} "
+             "{}x{}, sampled as "
              "0x{:x} {}x{}; reading guest RAM instead",
              copy.format, copy.width, copy.height, sampled.format, sampled.width, sampled.height);
 }
@@ -82,7 +87,8 @@ u64 BudgetMiB() {
 // Calls visit(destination, record) for every record of either map.
 template <class Visit>
 void ForEachRecord(Visit visit) {
-  for (const auto& [destination, record] : g_gxState.copyTexturesByAddress) visit(destination, record);
+  for (const auto& [destination, record] : g_gxState.copyTexturesByAddress)
+    visit(destination, record);
   for (const auto& [key, record] : g_gxState.copyTextures) visit(key.destination, record);
 }
 
@@ -103,7 +109,8 @@ std::vector<IdleDestination> FindIdleDestinations() {
   std::unordered_map<const void*, Use> uses;
   ForEachRecord([&](const void* destination, const CopyTextureRef& record) {
     Use& use = uses[destination];
-    use.idleFrames = std::min(use.idleFrames, now - std::max(record.lastCopyFrame, record.sampledFrame));
+    use.idleFrames =
+        std::min(use.idleFrames, now - std::max(record.lastCopyFrame, record.sampledFrame));
     use.bytes += AddBytes(record.texture, use.textures);
   });
   std::vector<IdleDestination> idle;
@@ -118,7 +125,8 @@ std::vector<IdleDestination> FindIdleDestinations() {
 
 bool copy_ref_matches_texobj(const CopyTextureRef& record, const GXTexObj_& object) {
   const gfx::TextureShape shape = gfx::shape_of(object);
-  if (record.texture == nullptr || shape.width != record.width || shape.height != record.height) return false;
+  if (record.texture == nullptr || shape.width != record.width || shape.height != record.height)
+    return false;
   if (shape.format == record.format) return true;
   return std::ranges::any_of(kCompatible, [&](const Compatible& pair) {
     return pair.copied == record.format && pair.sampled == shape.format;
@@ -136,7 +144,8 @@ void mark_copy_texture_sampled(const void* destination, CopyTextureRef& record) 
       latest != g_gxState.copyTexturesByAddress.end()) {
     mark(latest->second);
   }
-  if (const auto keyed = g_gxState.copyTextures.find({destination, record.width, record.height, record.format});
+  if (const auto keyed =
+          g_gxState.copyTextures.find({destination, record.width, record.height, record.format});
       keyed != g_gxState.copyTextures.end()) {
     mark(keyed->second);
   }
@@ -148,7 +157,8 @@ const CopyTextureRef* find_copy_texture_for_texobj(const GXTexObj_& object) {
   const auto latest = g_gxState.copyTexturesByAddress.find(data);
   if (latest == g_gxState.copyTexturesByAddress.end()) return nullptr;
   const gfx::TextureShape shape = gfx::shape_of(object);
-  if (const auto exact = g_gxState.copyTextures.find({data, shape.width, shape.height, shape.format});
+  if (const auto exact =
+          g_gxState.copyTextures.find({data, shape.width, shape.height, shape.format});
       exact != g_gxState.copyTextures.end() && exact->second.texture != nullptr) {
     mark_copy_texture_sampled(data, exact->second);
     return &exact->second;
@@ -163,7 +173,8 @@ const CopyTextureRef* find_copy_texture_for_texobj(const GXTexObj_& object) {
 
 void evict_copy_texture(const void* destination) {
   g_gxState.copyTexturesByAddress.erase(destination);
-  std::erase_if(g_gxState.copyTextures, [&](const auto& item) { return item.first.destination == destination; });
+  std::erase_if(g_gxState.copyTextures,
+                [&](const auto& item) { return item.first.destination == destination; });
   prune_copy_texture_pool(destination);
 }
 
@@ -183,10 +194,12 @@ void set_display_copy_present_source() {
   const gfx::TexturePtr& texture = source.texture;
   if (texture == nullptr) return;
   if (!source.copyBindGroup) {
-    source.copyBindGroup = webgpu::create_copy_bind_group(texture->view, webgpu::present_source().sampler);
+    source.copyBindGroup =
+        webgpu::create_copy_bind_group(texture->view, webgpu::present_source().sampler);
   }
   webgpu::set_present_source_override(source.copyBindGroup, texture->texture,
-                                      {texture->width, texture->height, texture->depth}, texture->format);
+                                      {texture->width, texture->height, texture->depth},
+                                      texture->format);
 }
 
 void enforce_copy_texture_budget() {
@@ -199,15 +212,18 @@ void enforce_copy_texture_budget() {
   const u64 droppedSpares = prune_copy_texture_pool_spares(kPoolSpares, kIdleFrames);
   TextureSet counted;
   u64 live = 0;
-  ForEachRecord([&](const void*, const CopyTextureRef& record) { live += AddBytes(record.texture, counted); });
+  ForEachRecord([&](const void*, const CopyTextureRef& record) {
+    live += AddBytes(record.texture, counted);
+  });
   live += copy_texture_pool_bytes(counted);
   if (lastReport == 0 || now - lastReport >= kFramesPerReport) {
     lastReport = now;
     Log.report(OCHRE_LOG_INFO,
-               "[copy-budget] {} MiB in {} copy destinations ({} keyed copies), budget {} MiB; all live textures: {} "
+               "[copy-budget] {} MiB in {} copy destinations ({} keyed copies), budget {} MiB; all "
+               "live textures: {} "
                "({} MiB)",
-               live / kMiB, g_gxState.copyTexturesByAddress.size(), g_gxState.copyTextures.size(), budget / kMiB,
-               gfx::g_liveTextureCount.load(), gfx::g_liveTextureBytes / kMiB);
+               live / kMiB, g_gxState.copyTexturesByAddress.size(), g_gxState.copyTextures.size(),
+               budget / kMiB, gfx::g_liveTextureCount.load(), gfx::g_liveTextureBytes / kMiB);
   }
   if (live <= budget) return;
 
@@ -223,7 +239,8 @@ void enforce_copy_texture_budget() {
     ++evicted;
   }
   Log.report(OCHRE_LOG_INFO,
-             "[copy-budget] {} MiB of EFB copy textures over the {} MiB budget: evicted {} idle destinations (youngest "
+             "[copy-budget] {} MiB of EFB copy textures over the {} MiB budget: evicted {} idle "
+             "destinations (youngest "
              "idle {} s), dropped {} pool spares, {} MiB remain",
              live / kMiB, budget / kMiB, evicted, youngest / 60, droppedSpares, remaining / kMiB);
 }

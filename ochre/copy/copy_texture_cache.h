@@ -18,8 +18,8 @@ bool copy_ref_matches_texobj(const CopyTextureRef& record, const GXTexObj_& obje
 void mark_copy_texture_sampled(const void* destination, CopyTextureRef& record);
 
 void evict_copy_texture(const void* destination);
-void clear_copy_texture_cache();   // renderer end
-void clear_display_copy_cache();   // the render targets changed
+void clear_copy_texture_cache();     // renderer end
+void clear_display_copy_cache();     // the render targets changed
 void enforce_copy_texture_budget();  // every frame begin
 
 // Shows the display copy in g_gxState from now on.
@@ -27,7 +27,8 @@ void set_display_copy_present_source();
 
 void forget_tracked_display_copies();  // display_copy.cpp
 
-// --- Pool of textures for copies (texture_copy.cpp) --------------------------------------------------
+// --- Pool of textures for copies (texture_copy.cpp)
+// --------------------------------------------------
 
 void prune_copy_texture_pool(const void* destination);  // null: all
 // Drops textures that nothing uses and that are older than `idleFrames`, except the newest `keep`.

@@ -1,5 +1,5 @@
-// Copies to the screen. The picture never reaches guest memory: each address keeps a texture, and the
-// one that the video hardware is told to show becomes the window's picture.
+// Copies to the screen. The picture never reaches guest memory: each address keeps a texture, and
+// the one that the video hardware is told to show becomes the window's picture.
 #include <algorithm>
 #include <unordered_map>
 
@@ -26,15 +26,16 @@ void CopyDisplay(bool clear, u32 lines) {
   drain_before_copy();
   const auto [left, top, width, height] = g_gxState.dispCopySrc;
   gfx::ResolveRequest request;
-  request.rect = map_logical_scissor({static_cast<s32>(left), static_cast<s32>(top), static_cast<s32>(width),
-                                      static_cast<s32>(height)});
+  request.rect = map_logical_scissor({static_cast<s32>(left), static_cast<s32>(top),
+                                      static_cast<s32>(width), static_cast<s32>(height)});
   const u32 sourceHeight = std::max(height, 1u);
   const u32 rows = lines == 0 ? sourceHeight : std::min(lines, sourceHeight);
 
-  const u32 copyWidth = std::max(g_gxState.dispCopyWidth != 0 ? g_gxState.dispCopyWidth : width, 1u);
+  const u32 copyWidth =
+      std::max(g_gxState.dispCopyWidth != 0 ? g_gxState.dispCopyWidth : width, 1u);
   const u64 copyHeight = g_gxState.dispCopyHeight != 0 ? g_gxState.dispCopyHeight : sourceHeight;
-  const gfx::Size size =
-      current_render_scale().Apply(copyWidth, static_cast<u32>(std::max(copyHeight * rows / sourceHeight, u64{1})));
+  const gfx::Size size = current_render_scale().Apply(
+      copyWidth, static_cast<u32>(std::max(copyHeight * rows / sourceHeight, u64{1})));
 
   DisplayCopySource& target = g_gxState.displayCopySource;
   if (target.texture == nullptr || gfx::Size{target.width, target.height} != size) {
@@ -78,8 +79,8 @@ void GXCopyDispTracked(void* destination, bool clear, u32 lines) {
   tracked = g_gxState.displayCopySource;
 }
 
-void GXCopyDispTrackedWithParams(void* destination, bool clear, u32 lines, u16 left, u16 top, u16 width,
-                                 u16 height, u16 copyWidth, u16 copyHeight) {
+void GXCopyDispTrackedWithParams(void* destination, bool clear, u32 lines, u16 left, u16 top,
+                                 u16 width, u16 height, u16 copyWidth, u16 copyHeight) {
   g_gxState.dispCopySrc = {left, top, width, height};
   g_gxState.dispCopyWidth = copyWidth;
   g_gxState.dispCopyHeight = copyHeight;

@@ -48,7 +48,9 @@ struct PendingCopy {
   u64 uniformEpoch = 0;
 
   bool NeedsScaling() const { return texture->width != width || texture->height != height; }
-  const TextureRef& readTexture() const { return nativeTexture != nullptr ? *nativeTexture : *texture; }
+  const TextureRef& readTexture() const {
+    return nativeTexture != nullptr ? *nativeTexture : *texture;
+  }
 };
 
 // A texture on its way into guest memory.
@@ -83,7 +85,8 @@ const char* NameOf(wgpu::MapAsyncStatus status) {
   return "";
 }
 
-// Guest memory that waits for a copy. When the game has written there since, it wants its own bytes.
+// Guest memory that waits for a copy. When the game has written there since, it wants its own
+// bytes.
 class AwaitedBytes {
  public:
   AwaitedBytes() = default;
@@ -129,26 +132,33 @@ struct Flush {
 AsyncReadbacks& g_async = *new AsyncReadbacks;
 Flush& g_flush = *new Flush;
 
-bool Concerns(const void* destination, const void* copy) { return destination == nullptr || destination == copy; }
+bool Concerns(const void* destination, const void* copy) {
+  return destination == nullptr || destination == copy;
+}
 
 void Queue(std::vector<PendingCopy>& queue, PendingCopy copy) {
   const auto same = std::ranges::find(queue, copy.destination, &PendingCopy::destination);
-  if (same != queue.end()) *same = std::move(copy);
-  else queue.push_back(std::move(copy));
+  if (same != queue.end())
+    *same = std::move(copy);
+  else
+    queue.push_back(std::move(copy));
 }
 
 void NotifyGuestWrite(void* destination, u64 size) {
   if (g_guestWriteNotifyHook != nullptr) g_guestWriteNotifyHook(destination, size);
 }
 
-// Makes sure that a scaled copy has a target and a uniform of the current batch. `kept`: the slot's target.
+// Makes sure that a scaled copy has a target and a uniform of the current batch. `kept`: the slot's
+// target.
 void EnsureNativeTexture(PendingCopy& copy, TexturePtr* kept) {
   if (!copy.NeedsScaling()) return;
   if (copy.nativeTexture == nullptr) {
-    if (kept != nullptr && *kept != nullptr && (*kept)->width == copy.width && (*kept)->height == copy.height) {
+    if (kept != nullptr && *kept != nullptr && (*kept)->width == copy.width &&
+        (*kept)->height == copy.height) {
       copy.nativeTexture = *kept;
     } else {
-      copy.nativeTexture = new_conv_texture(copy.width, copy.height, GX_TF_RGBA8, "GX EFB RAM native readback");
+      copy.nativeTexture =
+          new_conv_texture(copy.width, copy.height, GX_TF_RGBA8, "GX EFB RAM native readback");
       if (kept != nullptr) *kept = copy.nativeTexture;
     }
   } else if (copy.uniformEpoch == staging_epoch()) {
@@ -159,8 +169,10 @@ void EnsureNativeTexture(PendingCopy& copy, TexturePtr* kept) {
   copy.uniformEpoch = staging_epoch();
 }
 
-// Records the copy into the read-back's buffer, which is replaced when it does not fit. False: there is none.
-bool RecordReadback(const wgpu::CommandEncoder& encoder, const PendingCopy& copy, const char* label, Readback& out) {
+// Records the copy into the read-back's buffer, which is replaced when it does not fit. False:
+// there is none.
+bool RecordReadback(const wgpu::CommandEncoder& encoder, const PendingCopy& copy, const char* label,
+                    Readback& out) {
   if (copy.nativeTexture != nullptr) {
     // Half a depth value from here and half from there would be a depth nowhere near either.
     const bool linear = copy.format != GX_TF_Z16 && copy.format != GX_TF_Z24X8;
@@ -175,13 +187,15 @@ bool RecordReadback(const wgpu::CommandEncoder& encoder, const PendingCopy& copy
   const u64 size = u64{texture.height} * out.pitch;
   if (out.buffer == nullptr || out.buffer.GetSize() != size) {
     const wgpu::BufferDescriptor descriptor{
-        .label = label, .usage = wgpu::BufferUsage::MapRead | wgpu::BufferUsage::CopyDst, .size = size};
+        .label = label,
+        .usage = wgpu::BufferUsage::MapRead | wgpu::BufferUsage::CopyDst,
+        .size = size};
     out.buffer = webgpu::g_device.CreateBuffer(&descriptor);
     if (out.buffer == nullptr) return false;
   }
   const wgpu::TexelCopyTextureInfo source{.texture = texture.texture};
-  const wgpu::TexelCopyBufferInfo target{.layout = {.bytesPerRow = out.pitch, .rowsPerImage = texture.height},
-                                         .buffer = out.buffer};
+  const wgpu::TexelCopyBufferInfo target{
+      .layout = {.bytesPerRow = out.pitch, .rowsPerImage = texture.height}, .buffer = out.buffer};
   const wgpu::Extent3D extent{texture.width, texture.height, 1};
   encoder.CopyTextureToBuffer(&source, &target, &extent);
   out.destination = copy.destination;
@@ -190,7 +204,8 @@ bool RecordReadback(const wgpu::CommandEncoder& encoder, const PendingCopy& copy
   out.height = copy.height;
   out.sourceWidth = texture.width;
   out.sourceHeight = texture.height;
-  out.order = texture.format == wgpu::TextureFormat::BGRA8Unorm ? HostPixelOrder::BGRA : HostPixelOrder::RGBA;
+  out.order = texture.format == wgpu::TextureFormat::BGRA8Unorm ? HostPixelOrder::BGRA
+                                                                : HostPixelOrder::RGBA;
   return true;
 }
 
@@ -200,10 +215,12 @@ u64 GuestSize(const Readback& readback) {
 
 // The buffer is mapped. The caller notifies the host of the write.
 bool WriteGuestMemory(const Readback& readback, const char* what) {
-  const auto* texels = static_cast<const u8*>(readback.buffer.GetConstMappedRange(0, readback.buffer.GetSize()));
-  const bool encoded = encode(static_cast<u8*>(readback.destination), GuestSize(readback), readback.format,
-                              readback.width, readback.height, texels, readback.sourceWidth, readback.sourceHeight,
-                              readback.pitch, readback.order);
+  const auto* texels =
+      static_cast<const u8*>(readback.buffer.GetConstMappedRange(0, readback.buffer.GetSize()));
+  const bool encoded =
+      encode(static_cast<u8*>(readback.destination), GuestSize(readback), readback.format,
+             readback.width, readback.height, texels, readback.sourceWidth, readback.sourceHeight,
+             readback.pitch, readback.order);
   if (!encoded) {
     Log.report(OCHRE_LOG_ERROR, "Failed to encode {} copy format=0x{:x} size={}x{}", what,
                static_cast<u32>(readback.format), readback.width, readback.height);
@@ -211,7 +228,8 @@ bool WriteGuestMemory(const Readback& readback, const char* what) {
   return encoded;
 }
 
-void CompleteAsync(const void* destination, u64 generation, wgpu::MapAsyncStatus status, std::string_view message) {
+void CompleteAsync(const void* destination, u64 generation, wgpu::MapAsyncStatus status,
+                   std::string_view message) {
   const bool mapped = status == wgpu::MapAsyncStatus::Success;
   Readback readback;
   bool written = false;
@@ -225,7 +243,8 @@ void CompleteAsync(const void* destination, u64 generation, wgpu::MapAsyncStatus
       slot.awaited.Renew();
     }
   }
-  // The slot is still mapping: nobody touches its buffer, and the host's hook runs without our lock.
+  // The slot is still mapping: nobody touches its buffer, and the host's hook runs without our
+  // lock.
   if (mapped) {
     readback.buffer.Unmap();
     if (written) NotifyGuestWrite(readback.destination, GuestSize(readback));
@@ -236,8 +255,8 @@ void CompleteAsync(const void* destination, u64 generation, wgpu::MapAsyncStatus
   if (generation == g_async.generation) g_async.slots.at(destination).state = SlotState::Idle;
 }
 
-// Gives the destination a slot, taking the one unused for longest when all are taken. Under the mutex.
-// False: every slot is busy.
+// Gives the destination a slot, taking the one unused for longest when all are taken. Under the
+// mutex. False: every slot is busy.
 bool TakeSlot(const PendingCopy& copy, u64 size) {
   static const u64 limit = AsyncSlotLimit();
   auto& slots = g_async.slots;
@@ -256,9 +275,11 @@ bool TakeSlot(const PendingCopy& copy, u64 size) {
     const u64 recycled = ++g_async.recycled;
     if (recycled <= 16 || recycled % 256 == 0) {
       Log.report(OCHRE_LOG_INFO,
-                 "[efb-ram-async] slots full ({}): recycled the idle slot for {} (unused for {} requests) for {}; {} "
+                 "[efb-ram-async] slots full ({}): recycled the idle slot for {} (unused for {} "
+                 "requests) for {}; {} "
                  "recycled so far",
-                 limit, oldest->first, clock - oldest->second.lastUse, fmt::ptr(copy.destination), recycled);
+                 limit, oldest->first, clock - oldest->second.lastUse, fmt::ptr(copy.destination),
+                 recycled);
     }
     slots.erase(oldest);
   }
@@ -275,7 +296,10 @@ void schedule(void* destination, u32 width, u32 height, GXTexFmt format, Texture
   if (!supports_format(format)) {
     Log.fatal("Unsupported CPU-visible EFB copy format 0x{:x}", static_cast<u32>(format));
   }
-  PendingCopy copy{.destination = destination, .width = width, .height = height, .format = format,
+  PendingCopy copy{.destination = destination,
+                   .width = width,
+                   .height = height,
+                   .format = format,
                    .texture = std::move(texture)};
   const u64 size = encoded_size(format, width, height);
   bool async = size <= kMaxAsyncBytes && !is_offscreen();
@@ -328,10 +352,11 @@ void after_submit() {
   }
   // Completions run when events are processed, never from inside a device call that holds its lock.
   for (const auto& [destination, buffer] : maps) {
-    buffer.MapAsync(wgpu::MapMode::Read, 0, buffer.GetSize(), wgpu::CallbackMode::AllowProcessEvents,
-                    [destination, generation](wgpu::MapAsyncStatus status, wgpu::StringView message) {
-                      CompleteAsync(destination, generation, status, message);
-                    });
+    buffer.MapAsync(
+        wgpu::MapMode::Read, 0, buffer.GetSize(), wgpu::CallbackMode::AllowProcessEvents,
+        [destination, generation](wgpu::MapAsyncStatus status, wgpu::StringView message) {
+          CompleteAsync(destination, generation, status, message);
+        });
   }
 }
 
@@ -354,7 +379,8 @@ void shutdown() {
 
 bool has_pending(const void* destination) {
   const auto concerns = [&](const auto& copy) { return Concerns(destination, copy.destination); };
-  return std::ranges::any_of(g_flush.pending, concerns) || std::ranges::any_of(g_flush.downloads, concerns);
+  return std::ranges::any_of(g_flush.pending, concerns) ||
+         std::ranges::any_of(g_flush.downloads, concerns);
 }
 
 bool prepare_downloads(const void* destination) {
@@ -365,7 +391,8 @@ bool prepare_downloads(const void* destination) {
     any = true;
     if (copy.NeedsScaling()) ++uniforms;
   }
-  ensure_staging_space({.uniform = uniforms * staging_uniform_bytes(sizeof(tex_copy_conv::UVTransform))});
+  ensure_staging_space(
+      {.uniform = uniforms * staging_uniform_bytes(sizeof(tex_copy_conv::UVTransform))});
   for (PendingCopy& copy : g_flush.pending) {
     if (Concerns(destination, copy.destination)) EnsureNativeTexture(copy, nullptr);
   }
@@ -396,13 +423,13 @@ bool complete_downloads() {
       std::string message;
     };
     const auto result = std::make_shared<MapResult>();
-    const wgpu::Future future =
-        readback.buffer.MapAsync(wgpu::MapMode::Read, 0, readback.buffer.GetSize(), wgpu::CallbackMode::WaitAnyOnly,
-                                 [result](wgpu::MapAsyncStatus status, wgpu::StringView message) {
-                                   const std::lock_guard lock(result->mutex);
-                                   result->status = status;
-                                   result->message = std::string_view(message).substr(0, 512);
-                                 });
+    const wgpu::Future future = readback.buffer.MapAsync(
+        wgpu::MapMode::Read, 0, readback.buffer.GetSize(), wgpu::CallbackMode::WaitAnyOnly,
+        [result](wgpu::MapAsyncStatus status, wgpu::StringView message) {
+          const std::lock_guard lock(result->mutex);
+          result->status = status;
+          result->message = std::string_view(message).substr(0, 512);
+        });
     const wgpu::WaitStatus wait = webgpu::g_instance.WaitAny(future, kWaitNanos);
     const std::lock_guard lock(result->mutex);
     if (wait == wgpu::WaitStatus::Success && result->status == wgpu::MapAsyncStatus::Success) {
@@ -412,7 +439,8 @@ bool complete_downloads() {
       succeeded &= written;
       continue;
     }
-    Log.report(OCHRE_LOG_ERROR, "EFB RAM readback failed wait={} map={} message={}", NameOf(wait), NameOf(result->status), result->message);
+    Log.report(OCHRE_LOG_ERROR, "EFB RAM readback failed wait={} map={} message={}", NameOf(wait),
+               NameOf(result->status), result->message);
     succeeded = false;
   }
   g_flush.downloads.clear();

@@ -1,8 +1,8 @@
 // Writes framebuffer copies back into guest memory, where the console leaves them.
 //
 // Small copies are read back without waiting: recorded with a frame, written when the GPU has
-// finished it, unless the game has written there itself since. Others wait for an explicit flush and
-// are dropped when their frame is sealed.
+// finished it, unless the game has written there itself since. Others wait for an explicit flush
+// and are dropped when their frame is sealed.
 #pragma once
 
 #include <webgpu/webgpu_cpp.h>
@@ -25,7 +25,8 @@ void cancel();       // drops what is not sealed: frame seal and abort
 void abort_async();  // drops what is sealed but not encoded: frame abort
 void shutdown();
 
-// --- Explicit flush; `destination` null means all --------------------------------------------------
+// --- Explicit flush; `destination` null means all
+// --------------------------------------------------
 
 bool has_pending(const void* destination);
 bool prepare_downloads(const void* destination);  // true: there is something to encode

@@ -32,9 +32,7 @@ struct Source {
   }
 };
 
-u16 PackRGB565(Texel t) {
-  return static_cast<u16>((t.r >> 3) << 11 | (t.g >> 2) << 5 | t.b >> 3);
-}
+u16 PackRGB565(Texel t) { return static_cast<u16>((t.r >> 3) << 11 | (t.g >> 2) << 5 | t.b >> 3); }
 
 u16 PackRGB5A3(Texel t) {
   if (t.a >= 224) return static_cast<u16>(0x8000 | (t.r >> 3) << 10 | (t.g >> 3) << 5 | t.b >> 3);
@@ -49,9 +47,7 @@ void StoreBig16(u8* out, u16 value) {
 // Each packs texel number `index` of a tile. The tile starts out zeroed.
 using PackTexel = void (*)(u8* tile, u32 index, Texel texel);
 
-void PackNibble(u8* tile, u32 i, Texel t) {
-  tile[i / 2] |= i % 2 == 0 ? t.r & 0xF0 : t.r >> 4;
-}
+void PackNibble(u8* tile, u32 i, Texel t) { tile[i / 2] |= i % 2 == 0 ? t.r & 0xF0 : t.r >> 4; }
 void PackByte(u8* tile, u32 i, Texel t) { tile[i] = t.r; }
 void PackNibblePair(u8* tile, u32 i, Texel t) {
   tile[i] = static_cast<u8>((t.a & 0xF0) | t.r >> 4);
@@ -71,15 +67,29 @@ void PackSplit(u8* tile, u32 i, Texel t) {
 // Null: the console cannot copy to this format.
 PackTexel PackerOf(GXTexFmt format) {
   switch (format) {
-    case GX_TF_I4: case GX_CTF_R4: case GX_CTF_Z4: return PackNibble;
-    case GX_TF_I8: case GX_TF_Z8: case GX_CTF_A8: case GX_CTF_R8: case GX_CTF_G8: case GX_CTF_B8:
-    case GX_CTF_Z8M: case GX_CTF_Z8L: return PackByte;
-    case GX_TF_IA4: case GX_CTF_RA4: return PackNibblePair;
-    case GX_TF_IA8: case GX_TF_Z16: case GX_CTF_RA8: case GX_CTF_RG8: case GX_CTF_GB8:
+    case GX_TF_I4:
+    case GX_CTF_R4:
+    case GX_CTF_Z4: return PackNibble;
+    case GX_TF_I8:
+    case GX_TF_Z8:
+    case GX_CTF_A8:
+    case GX_CTF_R8:
+    case GX_CTF_G8:
+    case GX_CTF_B8:
+    case GX_CTF_Z8M:
+    case GX_CTF_Z8L: return PackByte;
+    case GX_TF_IA4:
+    case GX_CTF_RA4: return PackNibblePair;
+    case GX_TF_IA8:
+    case GX_TF_Z16:
+    case GX_CTF_RA8:
+    case GX_CTF_RG8:
+    case GX_CTF_GB8:
     case GX_CTF_Z16L: return PackBytePair;
     case GX_TF_RGB565: return PackColor565;
     case GX_TF_RGB5A3: return PackColor5A3;
-    case GX_TF_RGBA8: case GX_TF_Z24X8: return PackSplit;
+    case GX_TF_RGBA8:
+    case GX_TF_Z24X8: return PackSplit;
     default: return nullptr;
   }
 }

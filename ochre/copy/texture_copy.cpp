@@ -35,7 +35,8 @@ gfx::TexturePtr AcquireCopyTexture(const CopyTextureKey& key, gfx::Size size) {
     return entry.texture->width == size.width && entry.texture->height == size.height;
   };
   // Spares of an earlier render size will not be needed again.
-  std::erase_if(pool, [&](const auto& entry) { return entry.key == key && entry.free() && !sized(entry); });
+  std::erase_if(
+      pool, [&](const auto& entry) { return entry.key == key && entry.free() && !sized(entry); });
   size_t inUse = 0;
   for (const CopyTexturePoolEntry& entry : pool) {
     if (entry.key != key) continue;
@@ -47,7 +48,8 @@ gfx::TexturePtr AcquireCopyTexture(const CopyTextureKey& key, gfx::Size size) {
   const gfx::TexturePtr texture =
       gfx::tex_copy_conv::needs_conversion(static_cast<GXTexFmt>(format))
           ? gfx::new_conv_texture(size.width, size.height, format, "Copy Conv Texture")
-          : gfx::new_render_texture(size.width, size.height, format == GX_TF_RGB565 ? GX_TF_RGB565 : GX_TF_RGBA8,
+          : gfx::new_render_texture(size.width, size.height,
+                                    format == GX_TF_RGB565 ? GX_TF_RGB565 : GX_TF_RGBA8,
                                     "Resolved Texture");
   if (inUse < kPooledPerKey) pool.push_back({key, texture, gfx::current_frame()});
   return texture;
@@ -106,10 +108,12 @@ void CopyTexture(void* destination, bool clear) {
   gfx::ResolveRequest request;
   FillSource(request, g_gxState.texCopySrcRender ? RenderScale{} : scale);
 
-  const u32 width = std::max<u32>(g_gxState.texCopyWidth, 1), height = std::max<u32>(g_gxState.texCopyHeight, 1);
+  const u32 width = std::max<u32>(g_gxState.texCopyWidth, 1),
+            height = std::max<u32>(g_gxState.texCopyHeight, 1);
   const u32 format = g_gxState.texCopyFmt;
   const bool isDepth = gfx::tex_copy_conv::is_depth_format(format);
-  CopyTextureRef& record = PrepareRecord({destination, width, height, format}, scale.Apply(width, height));
+  CopyTextureRef& record =
+      PrepareRecord({destination, width, height, format}, scale.Apply(width, height));
 
   request.target = record.texture;
   fill_clear(request, clear);
@@ -117,11 +121,12 @@ void CopyTexture(void* destination, bool clear) {
   request.half = g_gxState.texCopyMipmap;
   request.taps = vertical_filter_taps();
   request.opaque = g_gxState.pixelFormat != GX_PF_RGBA6_Z24 && !isDepth;
-  request.rowStride = (*request.source)[3] / std::max(static_cast<f32>(g_gxState.texCopySrc[3]), 1.0f);
+  request.rowStride =
+      (*request.source)[3] / std::max(static_cast<f32>(g_gxState.texCopySrc[3]), 1.0f);
   request.clampTop = g_gxState.copyClamp & 1;
   request.clampBottom = g_gxState.copyClamp & 2;
-  // A picture that is made once stays for long: a draw missing in it would be missed. One that is made
-  // every frame heals itself.
+  // A picture that is made once stays for long: a draw missing in it would be missed. One that is
+  // made every frame heals itself.
   const u32 frame = gfx::current_frame();
   request.persistent = !isDepth && (record.copyCount == 0 || frame - record.lastCopyFrame >= 2);
   gfx::resolve_pass(request);
@@ -131,7 +136,8 @@ void CopyTexture(void* destination, bool clear) {
   record.width = width;
   record.height = height;
   record.format = format;
-  record.byteSize = GXGetTexBufferSize(static_cast<u16>(width), static_cast<u16>(height), format, false, 0);
+  record.byteSize =
+      GXGetTexBufferSize(static_cast<u16>(width), static_cast<u16>(height), format, false, 0);
   g_gxState.copyTexturesByAddress[destination] = record;
   gfx::efb_ram::schedule(destination, width, height, static_cast<GXTexFmt>(format), record.texture);
 }
@@ -139,7 +145,9 @@ void CopyTexture(void* destination, bool clear) {
 }  // namespace
 
 void prune_copy_texture_pool(const void* destination) {
-  std::erase_if(Pool(), [&](const auto& entry) { return destination == nullptr || entry.key.destination == destination; });
+  std::erase_if(Pool(), [&](const auto& entry) {
+    return destination == nullptr || entry.key.destination == destination;
+  });
 }
 
 u64 prune_copy_texture_pool_spares(u64 keep, u32 idleFrames) {
@@ -156,7 +164,8 @@ u64 prune_copy_texture_pool_spares(u64 keep, u32 idleFrames) {
   std::ranges::sort(spares);
   // Several may have been added in the frame where the limit falls: drop no more than the number.
   const u32 newestDropped = spares[dropped - 1];
-  u64 left = dropped - static_cast<u64>(std::ranges::lower_bound(spares, newestDropped) - spares.begin());
+  u64 left =
+      dropped - static_cast<u64>(std::ranges::lower_bound(spares, newestDropped) - spares.begin());
   std::erase_if(pool, [&](const CopyTexturePoolEntry& entry) {
     if (!isSpare(entry) || entry.frameAdded > newestDropped) return false;
     return entry.frameAdded < newestDropped || (left != 0 && left-- != 0);
@@ -167,7 +176,8 @@ u64 prune_copy_texture_pool_spares(u64 keep, u32 idleFrames) {
 u64 copy_texture_pool_bytes(std::unordered_set<const gfx::TextureRef*>& counted) {
   u64 bytes = 0;
   for (const CopyTexturePoolEntry& entry : Pool()) {
-    if (counted.insert(entry.texture.get()).second) bytes += u64{entry.texture->width} * entry.texture->height * 4;
+    if (counted.insert(entry.texture.get()).second)
+      bytes += u64{entry.texture->width} * entry.texture->height * 4;
   }
   return bytes;
 }
@@ -178,8 +188,8 @@ using ochre::gx::g_gxState;
 
 void GXCopyTex(void* destination, bool clear) { ochre::gx::CopyTexture(destination, clear); }
 
-void GXCopyTexWithParams(void* destination, bool clear, u16 left, u16 top, u16 width, u16 height, u16 copyWidth,
-                         u16 copyHeight, GXTexFmt format, bool halfSize) {
+void GXCopyTexWithParams(void* destination, bool clear, u16 left, u16 top, u16 width, u16 height,
+                         u16 copyWidth, u16 copyHeight, GXTexFmt format, bool halfSize) {
   g_gxState.texCopySrc = {left, top, width, height};
   g_gxState.texCopySrcRender = false;
   g_gxState.texCopyFmt = format;

@@ -38,7 +38,7 @@ std::unordered_map<u64, wgpu::Sampler> g_samplers;
 // whenever its offset changes, which took longer than all other work for a draw (0.1 ms): there,
 // each offset gets a group of its own. Frames are alike, and so are their offsets.
 struct UniformGroups {
-  wgpu::BindGroup dynamic;                          // null: none, but
+  wgpu::BindGroup dynamic;                         // null: none, but
   std::unordered_map<u32, wgpu::BindGroup> fixed;  // by offset; encoding thread
 };
 UniformGroups g_uniformGroups;

@@ -1,8 +1,6 @@
 #include "ochre/device/device.h"
 
 #include <SDL3/SDL_error.h>
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
@@ -14,6 +12,11 @@
 #include "ochre/log/log.h"
 #include "ochre/window/window.h"
 #include "platform/memory_reuse.h"
+
+// The library has this function, but its headers don't tell of it.
+namespace dawn::native {
+void PerformIdleTasks(const wgpu::Device& device);
+}
 
 namespace ochre {
 
@@ -351,10 +354,7 @@ bool initialize(OchreBackend backend) {
 
 void serialize_pipeline_caches() {
   if (!g_device || g_backendType != wgpu::BackendType::Vulkan) return;
-  using PerformIdleTasks = void (*)(const wgpu::Device&);
-  static const auto idleTasks = reinterpret_cast<PerformIdleTasks>(
-      dlsym(RTLD_DEFAULT, "_ZN4dawn6native16PerformIdleTasksERKN4wgpu6DeviceE"));
-  if (idleTasks != nullptr) idleTasks(g_device);
+  dawn::native::PerformIdleTasks(g_device);
 }
 
 void shutdown() {

@@ -27,26 +27,26 @@ void ReportSlow(const PipelineConfig& config, const CompileTimes& times) {
       shader.colorChannels[0].lightingEnabled + shader.colorChannels[1].lightingEnabled;
   const u64 hash =
       XXH3_64bits_withSeed(&config, sizeof(config), static_cast<u64>(gfx::ShaderType::GX));
-  Log.report(
-      OCHRE_LOG_INFO,
-      "[pipeline-compile] ms={:.1f} module_ms={:.1f} pipeline_ms={:.1f} new_module={} tev={} texgens={} ind={} chans={} "
-      "fog={} blend={}/{}/{} depth={}/{}/{} dstalpha={} hash={:016X}",
-      Millis(times.moduleMicros + times.pipelineMicros), Millis(times.moduleMicros),
-      Millis(times.pipelineMicros), u32{times.newModule}, shader.numTevStages, shader.numTexGens,
-      shader.numIndStages, litChannels, shader.fogType, config.blendMode, config.blendFacSrc,
-      config.blendFacDst, u32{config.depthCompare}, config.depthFunc, u32{config.depthUpdate},
-      shader.dstAlpha, hash);
+  Log.report(OCHRE_LOG_INFO,
+             "[pipeline-compile] ms={:.1f} module_ms={:.1f} pipeline_ms={:.1f} new_module={} "
+             "tev={} texgens={} ind={} chans={} "
+             "fog={} blend={}/{}/{} depth={}/{}/{} dstalpha={} hash={:016X}",
+             Millis(times.moduleMicros + times.pipelineMicros), Millis(times.moduleMicros),
+             Millis(times.pipelineMicros), u32{times.newModule}, shader.numTevStages,
+             shader.numTexGens, shader.numIndStages, litChannels, shader.fogType, config.blendMode,
+             config.blendFacSrc, config.blendFacDst, u32{config.depthCompare}, config.depthFunc,
+             u32{config.depthUpdate}, shader.dstAlpha, hash);
 }
 
 void ReportSummary() {
   const u64 count = sCompiledPipelines;
   const f64 divisor = count == 0 ? 1 : static_cast<f64>(count);
-  Log.report(
-      OCHRE_LOG_INFO,
-      "[pipeline-compile-summary] pipelines={} new_modules={} avg_module_ms={:.2f} avg_pipeline_ms={:.2f} max_ms={:.1f} "
-      "slow_ge20ms={}",
-      count, sNewModules.load(), Millis(sModuleMicros) / divisor, Millis(sPipelineMicros) / divisor,
-      Millis(sMaxPipelineMicros), sSlowPipelines.load());
+  Log.report(OCHRE_LOG_INFO,
+             "[pipeline-compile-summary] pipelines={} new_modules={} avg_module_ms={:.2f} "
+             "avg_pipeline_ms={:.2f} max_ms={:.1f} "
+             "slow_ge20ms={}",
+             count, sNewModules.load(), Millis(sModuleMicros) / divisor,
+             Millis(sPipelineMicros) / divisor, Millis(sMaxPipelineMicros), sSlowPipelines.load());
 }
 
 }  // namespace

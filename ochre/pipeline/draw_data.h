@@ -16,8 +16,8 @@ struct DrawData {
   UniformBuildResult uniform;
   u32 vertexCount = 0;
   u32 indexCount = 0;
-  u32 instanceCount = 1;  // lines and points: one each, drawn as a quad
-  bool expanded = false;  // lines and points
+  u32 instanceCount = 1;             // lines and points: one each, drawn as a quad
+  bool expanded = false;             // lines and points
   wgpu::BindGroup textureBindGroup;  // null: the shader samples nothing
   s32 dstAlpha = -1;                 // the alpha that is written instead; -1: off
 };

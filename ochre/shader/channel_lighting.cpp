@@ -60,11 +60,13 @@ std::string Attenuation(const ColorChannelConfig& channel, const Names& names) {
     case GX_AF_SPEC:
       // `dir` holds the half-angle vector here, and both polynomials are over its cosine.
       return fmt::format(
-          "\n          let cosine = select(0.0, max(0.0, dot({0}, light.dir)), dot({0}, ldir) >= 0.0);"
+          "\n          let cosine = select(0.0, max(0.0, dot({0}, light.dir)), dot({0}, ldir) >= "
+          "0.0);"
           "\n          let powers = vec3f(1.0, cosine, cosine * cosine);"
           "\n          let cos_attn = dot(light.cos_att, powers);"
           "\n          let dist_attn = dot({1}, powers);"
-          "\n          let attn = select(select(0.0, 1.0, cos_attn > 0.0), max(0.0, cos_attn / dist_attn), dist_attn != 0.0);",
+          "\n          let attn = select(select(0.0, 1.0, cos_attn > 0.0), max(0.0, cos_attn / "
+          "dist_attn), dist_attn != 0.0);",
           names.normal,
           channel.diffFn == GX_DF_NONE ? "light.dist_att" : "normalize(light.dist_att)");
     default: return "\n          let attn = 1.0;";
@@ -89,7 +91,8 @@ std::string LitValue(const ColorChannelConfig& channel, u32 n, const Part& part,
       "\n          if ((ubuf.lightState{n}{suffix} & (1u << i)) == 0u) {{ continue; }}"
       "\n          let light = ubuf.lights[i];{direction}{attenuation}"
       "\n          let diff = {diffuse};"
-      "\n          lighting = lighting + {integer}(round(attn * diff * light.color{swizzle} * 255.0));"
+      "\n          lighting = lighting + {integer}(round(attn * diff * light.color{swizzle} * "
+      "255.0));"
       "\n      }}"
       "\n      let lacc = clamp(lighting, {zero}, {full});"
       "\n      let material = {integer}(round({material}{swizzle} * 255.0));"
@@ -151,7 +154,8 @@ void EmitPixelLightInputs(ShaderText& text) {
   Append(text.vertexOutputs, "\n    @location({}) mv_nrm: vec3f,", text.TakeLocation());
   text.vertexBody += "\n    out.mv_pos = mv_pos;\n    out.mv_nrm = mv_nrm;";
   text.fragmentInputs +=
-      "\n    let ppl_nrm = select(in.mv_nrm, normalize(in.mv_nrm), dot(in.mv_nrm, in.mv_nrm) > 1e-10);";
+      "\n    let ppl_nrm = select(in.mv_nrm, normalize(in.mv_nrm), dot(in.mv_nrm, in.mv_nrm) > "
+      "1e-10);";
 }
 
 constexpr std::string_view kLightStruct = R"(

@@ -11,10 +11,10 @@ constexpr std::string_view kFragmentDepth =
 void EmitZTexture(const ShaderConfig& config, ShaderText& text) {
   const auto stage = ZTextureStage(config);
   std::string& body = text.fragmentBody;
-  Append(
-      body,
-      "\n    // Z texture\n    let ztexRaw = vec4u(round(clamp({}, vec4f(0.0), vec4f(1.0)) * 255.0));",
-      stage ? fmt::format("sampled{}", *stage) : "vec4f(0.0)");
+  Append(body,
+         "\n    // Z texture\n    let ztexRaw = vec4u(round(clamp({}, vec4f(0.0), vec4f(1.0)) * "
+         "255.0));",
+         stage ? fmt::format("sampled{}", *stage) : "vec4f(0.0)");
   // 8 bits in alpha, 16 in alpha and red, 24 in the colour.
   constexpr std::string_view kTexelDepth[] = {
       "ztexRaw.a",

@@ -23,13 +23,13 @@ class Sampler {
       return;
     }
     // The texel's alpha, blue and green bytes are s, t and u.
-    Append(
-        text_,
-        "\n    // Indirect stage {0}"
-        "\n    let ind{0}_sample_fixed = {1} >> vec2u({2}u, {3}u);"
-        "\n    let t_IndTexCoord{0} = tev_byte_vec3f(textureSampleBias(tex{4}, tex{4}_samp,"
-        " vec2f(ind{0}_sample_fixed) / (ubuf.tex{4}_size_bias.xy * 128.0), ubuf.tex{4}_size_bias.z).abg);",
-        k, coord, stage.scaleS, stage.scaleT, stage.texMapId);
+    Append(text_,
+           "\n    // Indirect stage {0}"
+           "\n    let ind{0}_sample_fixed = {1} >> vec2u({2}u, {3}u);"
+           "\n    let t_IndTexCoord{0} = tev_byte_vec3f(textureSampleBias(tex{4}, tex{4}_samp,"
+           " vec2f(ind{0}_sample_fixed) / (ubuf.tex{4}_size_bias.xy * 128.0), "
+           "ubuf.tex{4}_size_bias.z).abg);",
+           k, coord, stage.scaleS, stage.scaleT, stage.texMapId);
   }
 
   void EmitStage(u32 i) {
@@ -88,13 +88,13 @@ class Sampler {
     const u32 matrix = (stage.indTexMtxId & 3) - 1;
     if (stage.indTexMtxId <= GX_ITM_2) {
       // Entries are scaled by 1024, texels by 128.
-      Append(
-          text_,
-          "\n    let ind{0}_c0 = ubuf.ind_mtx[{1}];"
-          "\n    let ind{0}_c1 = ubuf.ind_mtx[{2}];"
-          "\n    var ind{0}_offset_fixed = (ind{0}_c0.xy * ind{0}_coord.x + ind{0}_c0.zw * ind{0}_coord.y"
-          " + ind{0}_c1.xy * ind{0}_coord.z) >> vec2u(3u);",
-          i, 2 * matrix, 2 * matrix + 1);
+      Append(text_,
+             "\n    let ind{0}_c0 = ubuf.ind_mtx[{1}];"
+             "\n    let ind{0}_c1 = ubuf.ind_mtx[{2}];"
+             "\n    var ind{0}_offset_fixed = (ind{0}_c0.xy * ind{0}_coord.x + ind{0}_c0.zw * "
+             "ind{0}_coord.y"
+             " + ind{0}_c1.xy * ind{0}_coord.z) >> vec2u(3u);",
+             i, 2 * matrix, 2 * matrix + 1);
     } else if (coord && stage.indTexMtxId >= GX_ITM_S0 && stage.indTexMtxId <= GX_ITM_T2 &&
                stage.indTexMtxId != 8) {
       // These scale the coordinate itself.
@@ -106,7 +106,8 @@ class Sampler {
     Append(
         text_,
         "\n    let ind{0}_shift = ubuf.ind_mtx[{1}].z;"
-        "\n    if (ind{0}_shift >= 0) {{ ind{0}_offset_fixed = ind{0}_offset_fixed >> vec2u(u32(ind{0}_shift)); }}"
+        "\n    if (ind{0}_shift >= 0) {{ ind{0}_offset_fixed = ind{0}_offset_fixed >> "
+        "vec2u(u32(ind{0}_shift)); }}"
         "\n    else {{ ind{0}_offset_fixed = ind{0}_offset_fixed << vec2u(u32(-ind{0}_shift)); }}",
         i, 2 * matrix + 1);
     return fmt::format("ind{}_offset_fixed", i);

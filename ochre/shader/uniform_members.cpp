@@ -9,7 +9,8 @@ std::string Declaration(UniformMember member, u32 index, const ShaderInfo& info)
   switch (member) {
     case UniformMember::Header: return {};
     case UniformMember::LineBlock:
-      return "\n    line_width: f32,\n    line_aspect_y: f32,\n    line_tex_offset: f32,\n    line_texcoord_mask: u32,";
+      return "\n    line_width: f32,\n    line_aspect_y: f32,\n    line_tex_offset: f32,\n    "
+             "line_texcoord_mask: u32,";
     case UniformMember::Projection: return "\n    proj: mat4x4f,";
     case UniformMember::PosMatrices:
       return fmt::format("\n    postex_mtx: array<mat3x4f, {}>,", info.posMtxCount);
@@ -20,7 +21,8 @@ std::string Declaration(UniformMember member, u32 index, const ShaderInfo& info)
                         : fmt::format("\n    tevreg{}: vec4f,", index - 1);
     case UniformMember::Lights: return "\n    lights: array<Light, 8>,";
     case UniformMember::LightMasks:
-      return "\n    lightState0: u32,\n    lightState1: u32,\n    lightState0a: u32,\n    lightState1a: u32,";
+      return "\n    lightState0: u32,\n    lightState1: u32,\n    lightState0a: u32,\n    "
+             "lightState1a: u32,";
     case UniformMember::ChannelColor: {
       const ChannelColorIndex color = SplitChannelColor(index);
       return fmt::format("\n    cc{}{}_{}: vec4f,", color.channel, color.alpha ? "a" : "",

@@ -199,10 +199,10 @@ void EmitTexCoords(const ShaderConfig& config, const ShaderInfo& info, ShaderTex
     EmitPostTransform(config, n, body);
     if (IsMatrixTexGen(tcg)) {
       // What the console's projection gives for q = 0.
-      Append(
-          body,
-          "\n    if (tc{0}_proj.z == 0.0) {{ tc{0}_proj = vec3f(clamp(tc{0}_proj.xy / 2.0, vec2f(-1.0), vec2f(1.0)), 0.0); }}",
-          n);
+      Append(body,
+             "\n    if (tc{0}_proj.z == 0.0) {{ tc{0}_proj = vec3f(clamp(tc{0}_proj.xy / 2.0, "
+             "vec2f(-1.0), vec2f(1.0)), 0.0); }}",
+             n);
     }
     EmitQuadTexOffset(config, n, body);
 

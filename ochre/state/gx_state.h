@@ -4,8 +4,9 @@
 // No lock of its own: it belongs to the thread that decodes, under renderer_gpu_mutex. Whoever
 // writes it directly drains the stream first.
 //
-// Two marks tell draws what changed. `stateDirty`: anything that can change a draw (blocks merging).
-// `stateEpoch`: the pipeline or the layout of the uniform block may differ (ends pipeline memos).
+// Two marks tell draws what changed. `stateDirty`: anything that can change a draw (blocks
+// merging). `stateEpoch`: the pipeline or the layout of the uniform block may differ (ends pipeline
+// memos).
 #pragma once
 
 #include <array>
@@ -135,7 +136,7 @@ struct GXState {
   // ---- Framebuffer copies ----
   Vec4 clearColor{0, 0, 0, 1};
   u32 clearDepth = 0x00FFFFFF;
-  std::array<u32, 4> texCopySrc{};   // left, top, width, height
+  std::array<u32, 4> texCopySrc{};  // left, top, width, height
   std::array<u32, 4> dispCopySrc{};
   bool texCopySrcRender = false;  // texCopySrc counts pixels of the render target
   u32 texCopyFmt = 0;
@@ -162,8 +163,8 @@ struct GXState {
   // Register number in the top byte, value below. Entry 0 starts as no possible word, so the first
   // write of it counts as a change; entry 0xFE is the write mask of the next load.
   std::array<u32, 256> bpRegs{};
-  std::array<u32, 96> xfRegs{};      // 0x1000-0x105F
-  std::bitset<96> xfRegsWritten;     // unset: the next write counts as a change
+  std::array<u32, 96> xfRegs{};   // 0x1000-0x105F
+  std::bitset<96> xfRegsWritten;  // unset: the next write counts as a change
 };
 
 extern GXState& g_gxState;

@@ -55,7 +55,8 @@ bool FogIsMasked(const GXState& state) {
 void FillShaderConfig(ShaderConfig& shader, GXPrimitive primitive, GXVtxFmt format) {
   const GXState& state = g_gxState;
   shader.fogType = FogIsMasked(state) ? u8{GX_FOG_NONE} : u8(state.fog.type);
-  if (shader.fogType != GX_FOG_NONE && (state.fogRange[0] >> 10 & 1)) shader.flags |= kShaderFogRange;
+  if (shader.fogType != GX_FOG_NONE && (state.fogRange[0] >> 10 & 1))
+    shader.flags |= kShaderFogRange;
 
   u32 offset = 0;
   for (u32 i = GX_VA_PNMTXIDX; i <= GX_VA_TEX7; ++i) {
@@ -75,7 +76,8 @@ void FillShaderConfig(ShaderConfig& shader, GXPrimitive primitive, GXVtxFmt form
   shader.numTevStages = tevStages;
   for (TevStage& stage : shader.tevStages) stage.kcSel = stage.kaSel = kKonstFromUniform;
   if (state.zTexOp != GX_ZT_DISABLE && !state.zCompLoc) {
-    shader.zTex = (state.zTexBias & 0xFFFFFF) | (state.zTexFormat & 3) << 24 | (state.zTexOp & 3) << 26;
+    shader.zTex =
+        (state.zTexBias & 0xFFFFFF) | (state.zTexFormat & 3) << 24 | (state.zTexOp & 3) << 26;
   }
   std::copy_n(state.indStages.begin(), indStages, shader.indStages.begin());
   shader.numIndStages = indStages;

@@ -22,8 +22,8 @@ inline constexpr u32 kKonstFromUniform = 8;
 
 // One vertex attribute. The defaults are those of an absent one.
 struct AttrConfig {
-  u8 type = GX_NONE;  // GXAttrType
-  u8 cnt = 0xFF;      // components
+  u8 type = GX_NONE;   // GXAttrType
+  u8 cnt = 0xFF;       // components
   u8 compType = 0xFF;  // GXCompType
   u8 offset = 0;       // in the vertex
   u8 stride = 0;       // of the array, for indexed attributes
@@ -63,11 +63,14 @@ struct ShaderConfig {
     return std::memcmp(this, &other, sizeof(*this)) == 0;
   }
 };
-static_assert(sizeof(ShaderConfig) == 2728 && std::has_unique_object_representations_v<ShaderConfig>);
+static_assert(sizeof(ShaderConfig) == 2728 &&
+              std::has_unique_object_representations_v<ShaderConfig>);
 static_assert(offsetof(ShaderConfig, attrs) == 8 && offsetof(ShaderConfig, tevSwapTable) == 216);
-static_assert(offsetof(ShaderConfig, tevStages) == 280 && offsetof(ShaderConfig, numTevStages) == 2392);
+static_assert(offsetof(ShaderConfig, tevStages) == 280 &&
+              offsetof(ShaderConfig, numTevStages) == 2392);
 static_assert(offsetof(ShaderConfig, tcgs) == 2476 && offsetof(ShaderConfig, alphaCompare) == 2636);
-static_assert(offsetof(ShaderConfig, indStages) == 2656 && offsetof(ShaderConfig, dstAlpha) == 2724);
+static_assert(offsetof(ShaderConfig, indStages) == 2656 &&
+              offsetof(ShaderConfig, dstAlpha) == 2724);
 
 struct PipelineConfig {
   u32 version = kPipelineConfigVersion;
@@ -92,7 +95,8 @@ struct PipelineConfig {
 };
 static_assert(sizeof(PipelineConfig) == 2772 &&
               std::has_unique_object_representations_v<PipelineConfig>);
-static_assert(offsetof(PipelineConfig, depthFunc) == 2736 && offsetof(PipelineConfig, dstAlpha) == 2764);
+static_assert(offsetof(PipelineConfig, depthFunc) == 2736 &&
+              offsetof(PipelineConfig, dstAlpha) == 2764);
 
 // An option of the host: lit colours are computed per pixel. Read when a key is built.
 extern bool g_perPixelLighting;

@@ -1,5 +1,5 @@
-// Checks keys that come from a file. Whatever the shader generator indexes or switches on must be in
-// range here: a damaged row would otherwise end the program at every start.
+// Checks keys that come from a file. Whatever the shader generator indexes or switches on must be
+// in range here: a damaged row would otherwise end the program at every start.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -36,9 +36,10 @@ bool ValidAttr(u32 index, const AttrConfig& attr) {
 }
 
 bool ValidOp(const TevOp& op) {
-  const bool known = op.op <= GX_TEV_SUB || (op.op >= GX_TEV_COMP_R8_GT && op.op <= GX_TEV_COMP_RGB8_EQ);
-  return known && op.bias <= GX_TB_SUBHALF && op.scale <= GX_CS_DIVIDE_2 && op.outReg < GX_MAX_TEVREG &&
-         TrueOrFalse(op.clamp);
+  const bool known =
+      op.op <= GX_TEV_SUB || (op.op >= GX_TEV_COMP_R8_GT && op.op <= GX_TEV_COMP_RGB8_EQ);
+  return known && op.bias <= GX_TB_SUBHALF && op.scale <= GX_CS_DIVIDE_2 &&
+         op.outReg < GX_MAX_TEVREG && TrueOrFalse(op.clamp);
 }
 
 bool ValidStage(const TevStage& stage) {
@@ -48,10 +49,10 @@ bool ValidStage(const TevStage& stage) {
          ValidOp(stage.alphaOp) && IndexOrNone(stage.texCoordId, kMaxTexGens) &&
          IndexOrNone(stage.texMapId, kTexMapCount) &&
          IndexOrNone(stage.channelId, GX_ALPHA_BUMPN + 1) && stage.tevSwapRas < 4 &&
-         stage.tevSwapTex < 4 && stage.indTexStage < kMaxIndStages && stage.indTexFormat <= GX_ITF_3 &&
-         stage.indTexBiasSel <= GX_ITB_STU && stage.indTexAlphaSel <= GX_ITBA_U &&
-         stage.indTexMtxId < 16 && stage.indTexWrapS < 8 && stage.indTexWrapT < 8 &&
-         TrueOrFalse(stage.indTexUseOrigLOD, stage.indTexAddPrev);
+         stage.tevSwapTex < 4 && stage.indTexStage < kMaxIndStages &&
+         stage.indTexFormat <= GX_ITF_3 && stage.indTexBiasSel <= GX_ITB_STU &&
+         stage.indTexAlphaSel <= GX_ITBA_U && stage.indTexMtxId < 16 && stage.indTexWrapS < 8 &&
+         stage.indTexWrapT < 8 && TrueOrFalse(stage.indTexUseOrigLOD, stage.indTexAddPrev);
 }
 
 bool ValidSwap(const TevSwap& swap) {
@@ -64,7 +65,8 @@ bool ValidChannel(const ColorChannelConfig& channel) {
 }
 
 bool ValidTexGen(const TcgConfig& tcg) {
-  const bool source = tcg.src <= GX_TG_TEX7 || (tcg.src >= GX_TG_COLOR0 && tcg.src <= GX_TG_COLOR1 + 1);
+  const bool source =
+      tcg.src <= GX_TG_TEX7 || (tcg.src >= GX_TG_COLOR0 && tcg.src <= GX_TG_COLOR1 + 1);
   return source && tcg.type <= GX_TG_SRTG && tcg.mtx < 64 && tcg.postMtx >= GX_PTTEXMTX0 &&
          tcg.postMtx < GX_PTTEXMTX0 + 64 && TrueOrFalse(tcg.normalize, tcg.inputAB11);
 }
@@ -103,11 +105,12 @@ bool ValidShader(const ShaderConfig& shader) {
 
 bool valid_pipeline_config(const PipelineConfig& config) {
   return config.version == kPipelineConfigVersion && std::has_single_bit(config.msaaSamples) &&
-         config.msaaSamples <= 8 && config.depthFunc <= GX_ALWAYS && config.cullMode <= GX_CULL_ALL &&
-         config.blendMode <= GX_BM_SUBTRACT && config.blendFacSrc <= GX_BL_INVDSTALPHA &&
-         config.blendFacDst <= GX_BL_INVDSTALPHA && config.blendOp <= GX_LO_SET &&
-         config.pixelFormat <= GX_PF_YUV420 &&
-         TrueOrFalse(config.depthCompare, config.depthUpdate, config.alphaUpdate, config.colorUpdate) &&
+         config.msaaSamples <= 8 && config.depthFunc <= GX_ALWAYS &&
+         config.cullMode <= GX_CULL_ALL && config.blendMode <= GX_BM_SUBTRACT &&
+         config.blendFacSrc <= GX_BL_INVDSTALPHA && config.blendFacDst <= GX_BL_INVDSTALPHA &&
+         config.blendOp <= GX_LO_SET && config.pixelFormat <= GX_PF_YUV420 &&
+         TrueOrFalse(config.depthCompare, config.depthUpdate, config.alphaUpdate,
+                     config.colorUpdate) &&
          ValidShader(config.shaderConfig);
 }
 

@@ -57,7 +57,8 @@ struct TevStage {
 static_assert(sizeof(TevStage) == 132 && std::has_unique_object_representations_v<TevStage>);
 static_assert(offsetof(TevStage, colorOp) == 32 && offsetof(TevStage, alphaOp) == 52);
 static_assert(offsetof(TevStage, kcSel) == 72 && offsetof(TevStage, texMapId) == 84);
-static_assert(offsetof(TevStage, indTexStage) == 100 && offsetof(TevStage, indTexUseOrigLOD) == 128);
+static_assert(offsetof(TevStage, indTexStage) == 100 &&
+              offsetof(TevStage, indTexUseOrigLOD) == 128);
 
 // Which channel of the source each output channel takes.
 struct TevSwap {

@@ -10,10 +10,11 @@ namespace ochre::gfx {
 
 // A texture as a draw samples it.
 struct TextureBind {
-  TexturePtr texture;   // null: this map has none
-  GXTexObj_ texObj{};   // where it came from; its mode words decide how it is sampled
+  TexturePtr texture;  // null: this map has none
+  GXTexObj_ texObj{};  // where it came from; its mode words decide how it is sampled
 
-  // The sampler that the game's modes, the texture's mip levels and the player's anisotropy ask for.
+  // The sampler that the game's modes, the texture's mip levels and the player's anisotropy ask
+  // for.
   wgpu::SamplerDescriptor get_descriptor() const;
 };
 
@@ -52,7 +53,7 @@ struct CopyTextureKeyHash {
 
 struct CopyTextureRef {
   gfx::TexturePtr texture;
-  u32 copyCount = 0;      // copies made into this record
+  u32 copyCount = 0;  // copies made into this record
   u32 lastCopyFrame = 0;
   u32 sampledFrame = 0;
   u32 width = 0;

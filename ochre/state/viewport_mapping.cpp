@@ -72,10 +72,12 @@ ChosenScissor ChooseScissor(Size logical) {
       const f64 overlap = std::trunc(Overlap(x, viewport.left, viewport.width) *
                                      Overlap(y, viewport.top, viewport.height));
       const s64 area = (x.end - x.start) * (y.end - y.start);
-      if (bestArea >= 0 && !(overlap > bestOverlap || (overlap == bestOverlap && area > bestArea))) continue;
+      if (bestArea >= 0 && !(overlap > bestOverlap || (overlap == bestOverlap && area > bestArea)))
+        continue;
       bestOverlap = overlap;
       bestArea = area;
-      chosen = {{s32(x.start), s32(y.start), s32(x.end - x.start), s32(y.end - y.start)}, x.base, y.base};
+      chosen = {
+          {s32(x.start), s32(y.start), s32(x.end - x.start), s32(y.end - y.start)}, x.base, y.base};
     }
   }
   return chosen;

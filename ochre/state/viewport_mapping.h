@@ -1,7 +1,8 @@
 // From the game's viewport and scissor to those of the render target.
 //
-// The game counts pixels of its own frame buffer (the logical space); the render target may be larger.
-// Scissor coordinates wrap around at 1024, which games use to shift the picture. Decoding thread.
+// The game counts pixels of its own frame buffer (the logical space); the render target may be
+// larger. Scissor coordinates wrap around at 1024, which games use to shift the picture. Decoding
+// thread.
 #pragma once
 
 #include "ochre/core/geometry.h"

@@ -239,7 +239,8 @@ u32 DecodePixelFormat(Bits control, Bits constantAlpha) {
     case 4: {
       const u32 component = constantAlpha(9, 2);
       if (component < 3) return GX_PF_Y8 + component;
-      Log.report(OCHRE_LOG_WARNING, "command_processor: unsupported cmode1 pixel subtype {}", component);
+      Log.report(OCHRE_LOG_WARNING, "command_processor: unsupported cmode1 pixel subtype {}",
+                 component);
       return GX_PF_Y8;
     }
     case 5: return GX_PF_YUV420;
@@ -317,7 +318,8 @@ void SetFog(u32 address, Bits value) {
 void RefreshCopyFilterFlags() {
   constexpr std::array<u8, 2> kCentre{kNeutralCopySample, kNeutralCopySample};
   g_gxState.copyAntialias = false;
-  for (const auto& sample : g_gxState.copySamplePattern) g_gxState.copyAntialias |= sample != kCentre;
+  for (const auto& sample : g_gxState.copySamplePattern)
+    g_gxState.copyAntialias |= sample != kCentre;
   g_gxState.copyVerticalFilter = g_gxState.copyVFilter != kNeutralCopyFilter;
 }
 
@@ -364,9 +366,7 @@ void SetCopyRegister(u32 address, Bits value) {
       g_gxState.clearColor[1] = value.Unit(8);
       g_gxState.clearColor[2] = value.Unit(0);
       return mark_dirty();
-    case 0x51:
-      g_gxState.clearDepth = value.Value();
-      return mark_dirty();
+    case 0x51: g_gxState.clearDepth = value.Value(); return mark_dirty();
     case 0x52: return SetCopyControl(value);
     case 0x53: return SetCopyFilter(0, 4, value);
     case 0x54: return SetCopyFilter(4, 3, value);
@@ -418,7 +418,8 @@ constexpr bool Within(u32 address, u32 first, u32 last) { return address - first
 
 void ApplyRegister(u32 address, u32 word) {
   const Bits value(word & kAllBits);
-  if (Within(address, 0x80, 0x9B) || Within(address, 0xA0, 0xBB)) return SetTexMapRegister(address, word);
+  if (Within(address, 0x80, 0x9B) || Within(address, 0xA0, 0xBB))
+    return SetTexMapRegister(address, word);
   if (Within(address, 0xC0, 0xDF)) {
     TevStage& stage = g_gxState.tevStages[(address - 0xC0) / 2];
     return address % 2 == 0 ? SetTevColorEnv(stage, value) : SetTevAlphaEnv(stage, value);
@@ -438,9 +439,7 @@ void ApplyRegister(u32 address, u32 word) {
   }
   switch (address) {
     case 0x00: return SetGeneralMode(value);
-    case 0x0F:
-      g_gxState.indTexMask = u8(value(0, 8));
-      return mark_dirty();
+    case 0x0F: g_gxState.indTexMask = u8(value(0, 8)); return mark_dirty();
     case 0x20:
     case 0x21: return ApplyScissor();
     case 0x22: return SetLineAndPointSize(value);
@@ -455,14 +454,10 @@ void ApplyRegister(u32 address, u32 word) {
     case 0x58: g_gxState.bpReg58 = word; return;
     case 0x59: return SetScissorOffset(value);
     case 0x65: return LoadTlut(value);
-    case kInvalidateTextures:
-      invalidate_static_texture_cache();
-      return mark_dirty();
+    case kInvalidateTextures: invalidate_static_texture_cache(); return mark_dirty();
     case 0x68: g_gxState.fieldMode = value(0, 1); return;
     case 0xF3: return SetAlphaCompare(value);
-    case 0xF4:
-      g_gxState.zTexBias = value.Value();
-      return mark_pipeline_changed();
+    case 0xF4: g_gxState.zTexBias = value.Value(); return mark_pipeline_changed();
     case 0xF5:
       g_gxState.zTexFormat = value(0, 2);
       g_gxState.zTexOp = value(2, 2);

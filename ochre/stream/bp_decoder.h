@@ -1,4 +1,5 @@
-// Loads of the pixel side's registers: generator counts, colour combiner, textures, blending, copies.
+// Loads of the pixel side's registers: generator counts, colour combiner, textures, blending,
+// copies.
 //
 // Copies themselves, tokens and interrupts are not performed here; only what they need is recorded.
 // Decoding thread, with the GPU mutex.

@@ -12,17 +12,17 @@ namespace ochre::gx::fifo {
 // Opcodes; the low three bits belong to the command only where a comment says so.
 enum Opcode : u8 {
   kOpNop = 0x00,
-  kOpLoadCp = 0x08,            // u8 address, u32 value
-  kOpLoadXf = 0x10,            // u32 (words - 1) << 16 | address, words
-  kOpLoadIndexedXfA = 0x20,    // u32 index << 16 | (words - 1) << 12 | address; A-D: four arrays
+  kOpLoadCp = 0x08,          // u8 address, u32 value
+  kOpLoadXf = 0x10,          // u32 (words - 1) << 16 | address, words
+  kOpLoadIndexedXfA = 0x20,  // u32 index << 16 | (words - 1) << 12 | address; A-D: four arrays
   kOpLoadIndexedXfB = 0x28,
   kOpLoadIndexedXfC = 0x30,
   kOpLoadIndexedXfD = 0x38,
-  kOpCallDisplayList = 0x40,   // u32 address, u32 size; never followed
+  kOpCallDisplayList = 0x40,  // u32 address, u32 size; never followed
   kOpInvalidateVertexCache = 0x48,
-  kOpOchre = 0x50,             // u16 subcommand, payload
-  kOpLoadBp = 0x61,            // u32 address << 24 | value
-  kOpDrawFirst = 0x80,         // primitive | vertex format; u16 count, vertices
+  kOpOchre = 0x50,      // u16 subcommand, payload
+  kOpLoadBp = 0x61,     // u32 address << 24 | value
+  kOpDrawFirst = 0x80,  // primitive | vertex format; u16 count, vertices
   kOpDrawLast = 0xBF,
 };
 inline constexpr u8 kOpcodeMask = 0xF8;
@@ -66,7 +66,8 @@ constexpr u32 tex_map_register(TexMapRegister group, u32 map) {
 
 // XF registers.
 inline constexpr u16 kXfRegisters = 0x1000;  // below: matrices and lights
-inline constexpr u16 kXfVertexContents = 0x1008;  // colours, normals, texture coordinates of a vertex
+inline constexpr u16 kXfVertexContents =
+    0x1008;  // colours, normals, texture coordinates of a vertex
 inline constexpr u16 kXfNumChans = 0x1009;
 inline constexpr u16 kXfAmbientColor0 = 0x100A;
 inline constexpr u16 kXfMaterialColor0 = 0x100C;

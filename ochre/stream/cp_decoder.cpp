@@ -21,8 +21,8 @@ constexpr Module Log{"ochre::gx::fifo"};
 std::array<std::optional<u32>, 256> s_lastValues;
 
 bool IsRemembered(u8 address) {
-  return address == kCpMatrixIndexA || address == kCpMatrixIndexB || address == kCpVertexDescriptorLow ||
-         address == kCpVertexDescriptorHigh ||
+  return address == kCpMatrixIndexA || address == kCpMatrixIndexB ||
+         address == kCpVertexDescriptorLow || address == kCpVertexDescriptorHigh ||
          (address >= kCpVertexFormatA && address < kCpVertexFormatC + GX_MAX_VTXFMT);
 }
 
@@ -87,13 +87,15 @@ void load_cp(u8 address, u32 value) {
     case kCpVertexDescriptorHigh: return SetDescriptor(1, value);
   }
   if (address >= kCpVertexFormatA && address < kCpArrayBase) {
-    if ((address & 0x0F) < GX_MAX_VTXFMT) SetFormat(address & 7, (address - kCpVertexFormatA) >> 4, value);
+    if ((address & 0x0F) < GX_MAX_VTXFMT)
+      SetFormat(address & 7, (address - kCpVertexFormatA) >> 4, value);
     return;
   }
   switch (address & 0xF0) {
     case kCpArrayBase:
-      Log.report(OCHRE_LOG_ERROR,
-                 "CP_REG_ARRAYBASE_ID is not supported on Ochre. Use GX_LOAD_OCHRE_ARRAYBASE instead.");
+      Log.report(
+          OCHRE_LOG_ERROR,
+          "CP_REG_ARRAYBASE_ID is not supported on Ochre. Use GX_LOAD_OCHRE_ARRAYBASE instead.");
       return;
     case kCpArrayStride: return SetStride(GX_VA_POS + (address & 0x0F), u8(value));
   }

@@ -50,7 +50,7 @@ Step DecodeCommand(ByteReader& reader) {
   if (opcode >= kOpDrawFirst && opcode <= kOpDrawLast) return decode_draw(reader, opcode);
   switch (opcode & kOpcodeMask) {
     case kOpNop: return Step::Next;
-    case kOpLoadBp & kOpcodeMask:
+    case kOpLoadBp& kOpcodeMask:
       if (!reader.Has(4)) return Step::Drop;
       handle_bp(reader.Read32());
       return Step::Next;
@@ -84,7 +84,8 @@ Step DecodeCommand(ByteReader& reader) {
 std::string HexDump(const ByteReader& reader, u32 first, u32 end, u32 marked) {
   std::string text;
   for (u32 i = first; i < end; ++i) {
-    text += i == marked ? fmt::format("[{:02x}]", reader.Data()[i]) : fmt::format(" {:02x}", reader.Data()[i]);
+    text += i == marked ? fmt::format("[{:02x}]", reader.Data()[i])
+                        : fmt::format(" {:02x}", reader.Data()[i]);
   }
   return text;
 }

@@ -15,8 +15,8 @@ namespace ochre::gx::fifo {
 u32 process(const u8* data, u32 size, bool bigEndian);
 void reset_cp_register_cache();
 
-// ---- Host callbacks travel in the stream and run between the commands around them, without the GPU
-// mutex. The payload is valid during the call only. ----
+// ---- Host callbacks travel in the stream and run between the commands around them, without the
+// GPU mutex. The payload is valid during the call only. ----
 using HostCallback = void (*)(u32 id, const u8* payload, u32 size);
 void set_host_callback(HostCallback callback);  // null: none
 void invoke_host_callback(u32 id, const u8* payload, u32 size);

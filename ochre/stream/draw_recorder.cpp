@@ -139,7 +139,8 @@ u32 current_vertex_size(GXVtxFmt format) {
   return g_gxState.lastVtxSize;
 }
 
-bool record_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count, bool mayMerge) {
+bool record_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count,
+                 bool mayMerge) {
   // Everything culled; only lines and points have no faces.
   if (g_gxState.cullMode == GX_CULL_ALL && !is_expanded(primitive)) return true;
   const Draw draw{primitive, format, vertices, count, count * current_vertex_size(format)};

@@ -15,6 +15,7 @@ u32 current_vertex_size(GXVtxFmt format);
 // False: the open staging batch has no room, and nothing was recorded. Throws
 // gfx::StagingCapacityError when no batch would. The draw is not degenerate and has
 // count * current_vertex_size bytes.
-bool record_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count, bool mayMerge);
+bool record_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count,
+                 bool mayMerge);
 
 }  // namespace ochre::gx::fifo

@@ -27,13 +27,15 @@ struct PendingCallback {
 };
 PendingCallback s_pendingCallback;
 
-const void* ReadPointer(ByteReader& reader) { return reinterpret_cast<const void*>(reader.Read64()); }
+const void* ReadPointer(ByteReader& reader) {
+  return reinterpret_cast<const void*>(reader.Read64());
+}
 
 Step SetRenderViewport(ByteReader& reader) {
   if (!reader.Has(24)) return Step::Drop;
   webgpu::Viewport viewport;
-  for (f32* field : {&viewport.left, &viewport.top, &viewport.width, &viewport.height, &viewport.znear,
-                     &viewport.zfar}) {
+  for (f32* field : {&viewport.left, &viewport.top, &viewport.width, &viewport.height,
+                     &viewport.znear, &viewport.zfar}) {
     *field = reader.ReadFloat();
   }
   set_render_viewport(viewport);
@@ -54,7 +56,8 @@ Step SetArray(ByteReader& reader, u32 attr) {
   const u32 size = reader.Read32();
   const bool littleEndian = reader.Read8() == 1;
   ArrayState& array = g_gxState.arrays[attr];
-  if (array.data == data && array.size == size && array.littleEndian == littleEndian) return Step::Next;
+  if (array.data == data && array.size == size && array.littleEndian == littleEndian)
+    return Step::Next;
   array.data = data;
   array.size = size;
   array.littleEndian = littleEndian;
@@ -78,9 +81,10 @@ Step BindTexture(ByteReader& reader) {
   if (map >= kTexMapCount) return Step::Next;
 
   GXTexObj_& slot = g_gxState.loadedTexObjs[map];
-  const bool same = slot.data == bound.data && slot.width == bound.width && slot.height == bound.height &&
-                    slot.format == bound.format && slot.tlutName == bound.tlutName &&
-                    slot.id == bound.id && slot.dataGeneration == bound.dataGeneration &&
+  const bool same = slot.data == bound.data && slot.width == bound.width &&
+                    slot.height == bound.height && slot.format == bound.format &&
+                    slot.tlutName == bound.tlutName && slot.id == bound.id &&
+                    slot.dataGeneration == bound.dataGeneration &&
                     (slot.flags & (kTexObjRawBinding | kTexObjMipmapped)) == bound.flags;
   if (same) return Step::Next;
   slot.data = bound.data;
@@ -174,7 +178,8 @@ Step run_host_operation(ByteReader& reader) {
   }
   static ReportLimit limit(16);
   if (limit.Allows()) {
-    Log.report(OCHRE_LOG_WARNING, "Unknown Ochre subcommand: {:04X}; stopping FIFO decode", operation);
+    Log.report(OCHRE_LOG_WARNING, "Unknown Ochre subcommand: {:04X}; stopping FIFO decode",
+               operation);
   }
   return Step::Drop;
 }

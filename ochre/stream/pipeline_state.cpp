@@ -33,7 +33,8 @@ struct CachedState {
 constexpr u32 kCacheSize = 1024;
 
 u64 RegisterPipeline(const PipelineConfig& config) {
-  return gfx::find_pipeline(gfx::ShaderType::GX, config, [config] { return create_pipeline(config); });
+  return gfx::find_pipeline(gfx::ShaderType::GX, config,
+                            [config] { return create_pipeline(config); });
 }
 
 PipelineState MakeState(const PipelineConfig& config) {
@@ -53,7 +54,8 @@ const PipelineState* s_memo = nullptr;
 
 const PipelineState& FindState(const PipelineConfig& config) {
   std::unique_ptr<CachedState>& entry =
-      s_cache.value[XXH3_64bits_withSeed(&config, sizeof(config), u64(gfx::ShaderType::GX)) % kCacheSize];
+      s_cache.value[XXH3_64bits_withSeed(&config, sizeof(config), u64(gfx::ShaderType::GX)) %
+                    kCacheSize];
   if (entry == nullptr || entry->config != config) {
     entry.reset(new CachedState{config, MakeState(config)});
   }
@@ -63,7 +65,8 @@ const PipelineState& FindState(const PipelineConfig& config) {
 }  // namespace
 
 const PipelineState& resolve_pipeline_state(GXPrimitive primitive, GXVtxFmt format) {
-  const MemoKey key{g_gxState.stateEpoch, gfx::get_sample_count(), primitive, format, g_perPixelLighting};
+  const MemoKey key{g_gxState.stateEpoch, gfx::get_sample_count(), primitive, format,
+                    g_perPixelLighting};
   if (s_memo == nullptr || key != s_memoKey) {
     PipelineConfig config;
     populate_pipeline_config(config, primitive, format);

@@ -1,11 +1,12 @@
 // Draws and questions that go past the stream's buffer, in order with everything written to it.
+#include "gx/gx_control.h"
 #include "ochre/api/register_shadow.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/staging.h"
 #include "ochre/log/log.h"
+#include "ochre/shader/shader_info.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/pipeline_config.h"
-#include "ochre/shader/shader_info.h"
 #include "ochre/stream/bp_decoder.h"
 #include "ochre/stream/decode_step.h"
 #include "ochre/stream/decoder.h"
@@ -13,7 +14,6 @@
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/stream/stream_writer.h"
-#include "gx/gx_control.h"
 
 namespace ochre::gx::fifo {
 namespace {
@@ -34,7 +34,8 @@ bool TryRecord(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 c
 
 }  // namespace
 
-bool submit_raw_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count, u32 size) {
+bool submit_raw_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count,
+                     u32 size) {
   if (size == 0 || count == 0 || vertices == nullptr) return false;
   PublishShadow();
   if (MustWriteStream()) {
@@ -50,10 +51,11 @@ bool submit_raw_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices,
   if (size != count * vertexSize) {
     static ReportLimit limit(64);
     if (limit.Allows()) {
-      Log.report(OCHRE_LOG_WARNING,
-                 "raw draw vertex-size mismatch prim={} fmt={} count={} cached_stride={} expected={} "
-                 "supplied={}",
-                 u32{primitive}, u32{format}, count, vertexSize, count * vertexSize, size);
+      Log.report(
+          OCHRE_LOG_WARNING,
+          "raw draw vertex-size mismatch prim={} fmt={} count={} cached_stride={} expected={} "
+          "supplied={}",
+          u32{primitive}, u32{format}, count, vertexSize, count * vertexSize, size);
     }
     return false;
   }
@@ -74,8 +76,9 @@ u32 GXRawDrawTextureMask(GXVtxFmt format) {
   if (fifo::MustWriteStream()) {
     static fifo::ReportLimit limit(4);
     if (limit.Allows()) {
-      fifo::Log.report(OCHRE_LOG_WARNING,
-                       "GXRawDrawTextureMask on the producer with the asynchronous decoder: syncing");
+      fifo::Log.report(
+          OCHRE_LOG_WARNING,
+          "GXRawDrawTextureMask on the producer with the asynchronous decoder: syncing");
     }
   }
   fifo::drain();

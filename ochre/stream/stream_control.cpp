@@ -38,17 +38,18 @@ void StartDecoder() {
       .beforeChunk = [] { wait_for_frame_worker_sealed(); },
       .process = [](const u8* data, u32 size) { process_all(data, size, true); },
   });
-  Log.report(OCHRE_LOG_INFO, "Asynchronous GX decoder started (chunk {} KiB, soft {} KiB, eager {} KiB)",
+  Log.report(OCHRE_LOG_INFO,
+             "Asynchronous GX decoder started (chunk {} KiB, soft {} KiB, eager {} KiB)",
              kChunkCapacity / 1024, kHandOffSize / 1024, kEagerSize / 1024);
 }
 
-// The producer's bytes while they are decoded. Decoding may wait, and whatever runs meanwhile may write
-// commands and drain them: that must not touch the bytes being read.
+// The producer's bytes while they are decoded. Decoding may wait, and whatever runs meanwhile may
+// write commands and drain them: that must not touch the bytes being read.
 class DetachedBytes {
  public:
   DetachedBytes() : bytes_(std::move(Producer())) { Producer() = std::move(s_spare.value); }
-  // After a failure the bytes go back, before those written since. Otherwise the larger buffer stays
-  // in use.
+  // After a failure the bytes go back, before those written since. Otherwise the larger buffer
+  // stays in use.
   ~DetachedBytes() {
     if (done_) {
       bytes_.size = 0;
@@ -111,7 +112,8 @@ void drain() {
 void commit() {
   if (!s_asyncEnabled || t_onDecoder) return;
   const u32 size = get_buffer_size();
-  if (size >= kHandOffSize || (size >= kEagerSize && s_queue != nullptr && s_queue->Idle())) hand_off();
+  if (size >= kHandOffSize || (size >= kEagerSize && s_queue != nullptr && s_queue->Idle()))
+    hand_off();
 }
 
 void hand_off() {
@@ -129,7 +131,8 @@ void sync() {
     static u32 reports = 0;
     if (reports < 8) {
       ++reports;
-      Log.report(OCHRE_LOG_WARNING, "sync() inside GXBegin..GXEnd: {} bytes stay queued until GXEnd",
+      Log.report(OCHRE_LOG_WARNING,
+                 "sync() inside GXBegin..GXEnd: {} bytes stay queued until GXEnd",
                  get_buffer_size());
     }
   }

@@ -57,8 +57,7 @@ u32 HarmlessCommandLength(const u8* command, u32 available) {
       const u8 address = command[1];
       return address >= kCpVertexDescriptorLow && address < kCpArrayBase ? 0 : 6;
     }
-    case kOpLoadXf:
-      return available < 5 ? 0 : 9 + 4 * (u32{command[1]} << 8 | command[2]);
+    case kOpLoadXf: return available < 5 ? 0 : 9 + 4 * (u32{command[1]} << 8 | command[2]);
     case kOpLoadIndexedXfA:
     case kOpLoadIndexedXfB:
     case kOpLoadIndexedXfC:

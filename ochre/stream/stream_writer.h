@@ -33,8 +33,8 @@ void write_data_bulk(const void* bytes, u32 size);
 bool in_begin();
 void set_in_begin(bool open);
 
-// ---- Does the decoder hold the vertex registers that the library last wrote? A called display list
-// may have loaded others; then the next setter writes its register even without a change. ----
+// ---- Does the decoder hold the vertex registers that the library last wrote? A called display
+// list may have loaded others; then the next setter writes its register even without a change. ----
 void mark_vertex_cp_unknown();
 bool vertex_cp_unknown_vcd();
 bool vertex_cp_unknown_vat(u32 format);

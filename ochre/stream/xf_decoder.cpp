@@ -36,10 +36,12 @@ struct MatrixBank {
 };
 
 constexpr MatrixBank kMatrixBanks[] = {
-    {0x000, 0x078, 12, 12, "XF: PosMtx", [](u32 i) -> Matrix3x4& { return g_gxState.pnMtx[i].pos; }},
+    {0x000, 0x078, 12, 12, "XF: PosMtx",
+     [](u32 i) -> Matrix3x4& { return g_gxState.pnMtx[i].pos; }},
     {0x078, 0x0F0, 12, 8, "XF TexMtx", [](u32 i) -> Matrix3x4& { return g_gxState.texMtxs[i]; }},
     {0x400, 0x45A, 9, 9, "XF: NrmMtx", [](u32 i) -> Matrix3x4& { return g_gxState.pnMtx[i].nrm; }},
-    {0x500, 0x5F0, 12, 12, "XF: PTTexMtx", [](u32 i) -> Matrix3x4& { return g_gxState.ptTexMtxs[i]; }},
+    {0x500, 0x5F0, 12, 12, "XF: PTTexMtx",
+     [](u32 i) -> Matrix3x4& { return g_gxState.ptTexMtxs[i]; }},
 };
 
 constexpr u32 kLights = 0x600;
@@ -74,7 +76,8 @@ void LoadMemory(u32 address, u32 count, const WordSource& words) {
       const u32 columns = bank.words == 9 ? 3 : 4;
       CopyRows(bank.at((address - bank.first) / bank.words), words, count, columns);
     } else {
-      Log.report(OCHRE_LOG_WARNING, "{} sub-copy unsupported: offs={}, len={}", bank.name, offset, count);
+      Log.report(OCHRE_LOG_WARNING, "{} sub-copy unsupported: offs={}, len={}", bank.name, offset,
+                 count);
     }
     return;
   }
@@ -151,9 +154,7 @@ void BuildProjection() {
 void WriteRegister(u32 address, u32 value) {
   switch (address) {
     case kXfRegisters: g_gxState.xfReg1000 = value; return;
-    case kXfNumChans:
-      g_gxState.numChans = u8(value);
-      return mark_dirty();
+    case kXfNumChans: g_gxState.numChans = u8(value); return mark_dirty();
     case kXfAmbientColor0:
     case kXfAmbientColor0 + 1:
       return SetChannelColor(&ColorChannelState::ambColor, address - kXfAmbientColor0, value);
@@ -164,16 +165,13 @@ void WriteRegister(u32 address, u32 value) {
     case kXfChannelControl0 + 1:
     case kXfChannelControl0 + 2:
     case kXfChannelControl0 + 3: return SetChannelControl(address - kXfChannelControl0, value);
-    case kXfDualTex:
-      g_gxState.dualTexReg = value;
-      return mark_pipeline_changed();
+    case kXfDualTex: g_gxState.dualTexReg = value; return mark_pipeline_changed();
     case kXfMatrixIndexA: return set_matrix_index_a(value);
     case kXfMatrixIndexB: return set_matrix_index_b(value);
-    case kXfNumTexGens:
-      g_gxState.numTexGens = u8(value);
-      return mark_pipeline_changed();
+    case kXfNumTexGens: g_gxState.numTexGens = u8(value); return mark_pipeline_changed();
   }
-  if (address >= kXfTexGen0 && address < kXfTexGen0 + kMaxTexGens) SetTexGen(address - kXfTexGen0, value);
+  if (address >= kXfTexGen0 && address < kXfTexGen0 + kMaxTexGens)
+    SetTexGen(address - kXfTexGen0, value);
   if (address >= kXfPostTexGen0 && address < kXfPostTexGen0 + kMaxTexGens) {
     SetPostTexGen(address - kXfPostTexGen0, value);
   }
@@ -242,10 +240,11 @@ void load_indexed_xf(u32 arrayIndex, u32 command, bool bigEndian) {
   }
   static ReportLimit limit(16);
   if (!limit.Allows()) return;
-  Log.report(OCHRE_LOG_WARNING,
-             "Skipping indexed XF load with invalid source array: array={} idx={} stride={} offset={} "
-             "bytes={} size={} dst=0x{:04X}",
-             attr, index, array.stride, offset, count * 4, array.size, address);
+  Log.report(
+      OCHRE_LOG_WARNING,
+      "Skipping indexed XF load with invalid source array: array={} idx={} stride={} offset={} "
+      "bytes={} size={} dst=0x{:04X}",
+      attr, index, array.stride, offset, count * 4, array.size, address);
 }
 
 }  // namespace ochre::gx::fifo

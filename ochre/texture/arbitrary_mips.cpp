@@ -37,9 +37,9 @@ __m128i HalveEight(__m256i row0, __m256i row1) {
   const __m256i pairUp = _mm256_setr_epi8(0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15,  //
                                           0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15);
   const __m256i ones = _mm256_set1_epi8(1);
-  const __m256i sums = _mm256_add_epi16(
-      _mm256_maddubs_epi16(_mm256_shuffle_epi8(row0, pairUp), ones),
-      _mm256_maddubs_epi16(_mm256_shuffle_epi8(row1, pairUp), ones));
+  const __m256i sums =
+      _mm256_add_epi16(_mm256_maddubs_epi16(_mm256_shuffle_epi8(row0, pairUp), ones),
+                       _mm256_maddubs_epi16(_mm256_shuffle_epi8(row1, pairUp), ones));
   const __m256i means = _mm256_srli_epi16(_mm256_add_epi16(sums, _mm256_set1_epi16(2)), 2);
   return _mm_packus_epi16(_mm256_castsi256_si128(means), _mm256_extracti128_si256(means, 1));
 }
@@ -64,9 +64,9 @@ u64 HalveAndCompareRow(const MipLevel& source, const MipLevel& stored, u8* out, 
   u32 x = 0;
   __m128i sums = _mm_setzero_si128();
   for (; x + 4 <= stored.width && 2 * x + 8 <= source.width; x += 4) {
-    const __m128i halved = HalveEight(
-        _mm256_loadu_si256(reinterpret_cast<const __m256i*>(row0 + 8 * x)),
-        _mm256_loadu_si256(reinterpret_cast<const __m256i*>(row1 + 8 * x)));
+    const __m128i halved =
+        HalveEight(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(row0 + 8 * x)),
+                   _mm256_loadu_si256(reinterpret_cast<const __m256i*>(row1 + 8 * x)));
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 4 * x), halved);
     const __m128i texels = _mm_loadu_si128(reinterpret_cast<const __m128i*>(expected + 4 * x));
     sums = _mm_add_epi32(sums, SquaredDifference(texels, halved));
@@ -79,7 +79,8 @@ u64 HalveAndCompareRow(const MipLevel& source, const MipLevel& stored, u8* out, 
     const u32 left = std::min(2 * x, source.width - 1) * 4;
     const u32 right = std::min(2 * x + 1, source.width - 1) * 4;
     for (u32 c = 0; c < 4; ++c) {
-      const u32 mean = (row0[left + c] + row0[right + c] + row1[left + c] + row1[right + c] + 2) >> 2;
+      const u32 mean =
+          (row0[left + c] + row0[right + c] + row1[left + c] + row1[right + c] + 2) >> 2;
       out[4 * x + c] = static_cast<u8>(mean);
       const s32 difference = static_cast<s32>(expected[4 * x + c]) - static_cast<s32>(mean);
       total += static_cast<u64>(difference * difference);
@@ -205,8 +206,8 @@ bool arb_mip_check(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data) {
 }
 
 void schedule_arbitrary_mip_check(const TexturePtr& texture, ArrayRef<u8> data) {
-  ArbitraryMipChecker::instance().Add({texture, {data.begin(), data.end()}, texture->width,
-                                       texture->height, texture->mipCount});
+  ArbitraryMipChecker::instance().Add(
+      {texture, {data.begin(), data.end()}, texture->width, texture->height, texture->mipCount});
 }
 
 }  // namespace ochre::gfx

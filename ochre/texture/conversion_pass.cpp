@@ -20,7 +20,8 @@ fn vs_main(@builtin(vertex_index) index: u32) -> VertexOutput {{
   let uv = coordinates[index];
   return VertexOutput(vec4f(positions[index], 0, 1), {});
 }}
-)", coordinate);
+)",
+                     coordinate);
 }
 
 wgpu::RenderPipeline create_conversion_pipeline(std::string_view label, const std::string& source,
@@ -30,7 +31,8 @@ wgpu::RenderPipeline create_conversion_pipeline(std::string_view label, const st
   wgsl.code = std::string_view(source);
   const wgpu::ShaderModuleDescriptor moduleDescriptor{.nextInChain = &wgsl, .label = label};
   const wgpu::ShaderModule module = webgpu::g_device.CreateShaderModule(&moduleDescriptor);
-  const wgpu::PipelineLayoutDescriptor layoutDescriptor{.bindGroupLayoutCount = 1, .bindGroupLayouts = &layout};
+  const wgpu::PipelineLayoutDescriptor layoutDescriptor{.bindGroupLayoutCount = 1,
+                                                        .bindGroupLayouts = &layout};
   const wgpu::ColorTargetState target{.format = output, .writeMask = wgpu::ColorWriteMask::All};
   const wgpu::FragmentState fragment{
       .module = module, .entryPoint = "fs_main", .targetCount = 1, .targets = &target};
@@ -46,7 +48,8 @@ wgpu::RenderPipeline create_conversion_pipeline(std::string_view label, const st
 
 void encode_conversion(const wgpu::CommandEncoder& encoder, std::string_view label,
                        const wgpu::RenderPipeline& pipeline, const wgpu::BindGroupLayout& layout,
-                       std::span<const wgpu::BindGroupEntry> bindings, const wgpu::TextureView& target) {
+                       std::span<const wgpu::BindGroupEntry> bindings,
+                       const wgpu::TextureView& target) {
   const wgpu::BindGroupDescriptor groupDescriptor{
       .label = label, .layout = layout, .entryCount = bindings.size(), .entries = bindings.data()};
   const wgpu::BindGroup group = webgpu::g_device.CreateBindGroup(&groupDescriptor);

@@ -22,6 +22,7 @@ wgpu::RenderPipeline create_conversion_pipeline(std::string_view label, const st
 // Records the pass. The target is cleared first, so tiled GPUs need not load it.
 void encode_conversion(const wgpu::CommandEncoder& encoder, std::string_view label,
                        const wgpu::RenderPipeline& pipeline, const wgpu::BindGroupLayout& layout,
-                       std::span<const wgpu::BindGroupEntry> bindings, const wgpu::TextureView& target);
+                       std::span<const wgpu::BindGroupEntry> bindings,
+                       const wgpu::TextureView& target);
 
 }  // namespace ochre::gfx

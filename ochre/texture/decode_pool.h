@@ -15,9 +15,9 @@ namespace ochre::gfx {
 
 // Smaller operations cost less than handing them over. Counts texels of an ordinary image filter.
 inline constexpr u64 kMinParallelWork = 16384;
-// How many texels the vector loops of decoding do in the time that a filter takes for one. Measured: a
-// texture of 1024x1024, the console's largest, decodes in 0.06 to 0.3 ms on one thread, and no faster
-// on five. Only larger images are worth sharing.
+// How many texels the vector loops of decoding do in the time that a filter takes for one.
+// Measured: a texture of 1024x1024, the console's largest, decodes in 0.06 to 0.3 ms on one thread,
+// and no faster on five. Only larger images are worth sharing.
 inline constexpr u64 kDecodedTexelsPerWork = 128;
 
 // Whether decoding may use other threads at all; the player can switch it while frames run.
@@ -37,9 +37,9 @@ class DecodePool {
   // Leaves most of the machine to the game and to rendering.
   static u32 WorkerCountFor(u32 hardwareThreads);
 
-  // Splits rows 0 to count - 1 into even pieces and returns when all are done. The caller works too,
-  // so it ends even while every worker is busy elsewhere. The first exception of a piece is thrown
-  // here. Any thread.
+  // Splits rows 0 to count - 1 into even pieces and returns when all are done. The caller works
+  // too, so it ends even while every worker is busy elsewhere. The first exception of a piece is
+  // thrown here. Any thread.
   void run(u32 count, const RowWork& work);
 
  private:

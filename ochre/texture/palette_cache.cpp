@@ -21,10 +21,12 @@ constexpr u32 kIdleFrames = 60;
 
 Palette palette_of(const gx::TlutSlot& slot) {
   const ArrayRef<u8> entries(static_cast<const u8*>(slot.data), size_t{slot.count} * 2);
-  return {entries, slot.format, XXH3_64bits_withSeed(entries.data(), entries.size(), slot.format + 1)};
+  return {entries, slot.format,
+          XXH3_64bits_withSeed(entries.data(), entries.size(), slot.format + 1)};
 }
 
-TexturePtr PaletteCache::Convert(const gx::CopyTextureRef& copy, u32 gxFormat, const Palette& palette) {
+TexturePtr PaletteCache::Convert(const gx::CopyTextureRef& copy, u32 gxFormat,
+                                 const Palette& palette) {
   if (conversions_.size() >= kKeptConversions) DropUnused();
   const bool fourBits = gxFormat == GX_TF_C4;
   Conversion& conversion = conversions_[{copy.texture.get(), palette.digest, fourBits}];
@@ -33,11 +35,11 @@ TexturePtr PaletteCache::Convert(const gx::CopyTextureRef& copy, u32 gxFormat, c
   const bool sameCopy = conversion.copy.lock() == copy.texture;
   if (sameCopy && conversion.copyCount == copy.copyCount) return conversion.target;
 
-  // A frame that is not encoded yet may still sample the old colours, but it converts them itself first:
-  // passes run in the order in which they were recorded.
+  // A frame that is not encoded yet may still sample the old colours, but it converts them itself
+  // first: passes run in the order in which they were recorded.
   if (!sameCopy) {
-    conversion.target =
-        new_conv_texture(copy.texture->width, copy.texture->height, GX_TF_RGBA8, "GX Dynamic Palette Texture");
+    conversion.target = new_conv_texture(copy.texture->width, copy.texture->height, GX_TF_RGBA8,
+                                         "GX Dynamic Palette Texture");
     conversion.copy = copy.texture;
   }
   const tex_palette_conv::ConvRequest request{
@@ -45,8 +47,9 @@ TexturePtr PaletteCache::Convert(const gx::CopyTextureRef& copy, u32 gxFormat, c
       .source = copy.texture,
       .target = conversion.target,
       .palette = PaletteTextureFor(palette)};
-  if (!queue_pass_preparation(
-          [request](const wgpu::CommandEncoder& encoder) { tex_palette_conv::run(encoder, request); })) {
+  if (!queue_pass_preparation([request](const wgpu::CommandEncoder& encoder) {
+        tex_palette_conv::run(encoder, request);
+      })) {
     Log.report(OCHRE_LOG_WARNING, "Dropping palette conversion without an active render pass");
     conversion.copyCount = 0;  // no copy was ever made 0 times: convert at the next draw
     return conversion.target;
@@ -59,9 +62,10 @@ const TexturePtr& PaletteCache::PaletteTextureFor(const Palette& palette) {
   PaletteTexture& entry = palettes_[palette.digest];
   entry.lastUse = current_frame();
   if (entry.texture == nullptr) {
-    entry.texture = new_static_texture_2d(static_cast<u32>(palette.entries.size() / 2), 1, 1,
-                                          tlut_texture_format(static_cast<GXTlutFmt>(palette.format)),
-                                          palette.entries, true, "Loaded TLUT");
+    entry.texture =
+        new_static_texture_2d(static_cast<u32>(palette.entries.size() / 2), 1, 1,
+                              tlut_texture_format(static_cast<GXTlutFmt>(palette.format)),
+                              palette.entries, true, "Loaded TLUT");
   }
   return entry.texture;
 }
@@ -69,7 +73,8 @@ const TexturePtr& PaletteCache::PaletteTextureFor(const Palette& palette) {
 void PaletteCache::DropUnused() {
   const u32 now = current_frame();
   const auto idle = [now](const auto& item) { return now - item.second.lastUse > kIdleFrames; };
-  std::erase_if(conversions_, [&](const auto& item) { return item.second.copy.expired() || idle(item); });
+  std::erase_if(conversions_,
+                [&](const auto& item) { return item.second.copy.expired() || idle(item); });
   std::erase_if(palettes_, idle);
 }
 

@@ -1,7 +1,8 @@
 // Colour pictures of framebuffer copies that a draw samples as palette indices.
 //
-// The copy stays on the GPU; a pass before the draw's own looks its texels up. Palettes are told apart
-// by their contents, since the game reuses the same memory for different ones. Decoding thread.
+// The copy stays on the GPU; a pass before the draw's own looks its texels up. Palettes are told
+// apart by their contents, since the game reuses the same memory for different ones. Decoding
+// thread.
 #pragma once
 
 #include <map>
@@ -21,8 +22,8 @@ Palette palette_of(const gx::TlutSlot& slot);
 
 class PaletteCache {
  public:
-  // The copy in the palette's colours. `gxFormat`: how the texture object reads the copy. Null when the
-  // conversion cannot be recorded.
+  // The copy in the palette's colours. `gxFormat`: how the texture object reads the copy. Null when
+  // the conversion cannot be recorded.
   TexturePtr Convert(const gx::CopyTextureRef& copy, u32 gxFormat, const Palette& palette);
   void Clear();
 

@@ -24,8 +24,10 @@ struct VariantShader {
 };
 constexpr std::array<VariantShader, 3> kVariants{{
     {"TexPaletteConv Direct", "i32", "red", wgpu::TextureSampleType::Sint},
-    {"TexPaletteConv FromFloat8", "f32", "i32(red * 255.0)", wgpu::TextureSampleType::UnfilterableFloat},
-    {"TexPaletteConv FromFloat4", "f32", "i32(red * 15.0)", wgpu::TextureSampleType::UnfilterableFloat},
+    {"TexPaletteConv FromFloat8", "f32", "i32(red * 255.0)",
+     wgpu::TextureSampleType::UnfilterableFloat},
+    {"TexPaletteConv FromFloat4", "f32", "i32(red * 15.0)",
+     wgpu::TextureSampleType::UnfilterableFloat},
 }};
 
 // Constant between initialize and shutdown.
@@ -42,7 +44,8 @@ fn fs_main(in: VertexOutput) -> @location(0) vec4f {{
   let red = textureLoad(indices, texel, 0).r;
   return textureLoad(palette, vec2i({}, 0), 0);
 }}
-)", full_target_vertex_stage(), variant.texel, variant.index);
+)",
+                                         full_target_vertex_stage(), variant.texel, variant.index);
 
   std::array<wgpu::BindGroupLayoutEntry, 2> entries;
   for (u32 i = 0; i < entries.size(); ++i) {
@@ -56,7 +59,9 @@ fn fs_main(in: VertexOutput) -> @location(0) vec4f {{
   const wgpu::BindGroupLayoutDescriptor descriptor{
       .label = std::string_view(label), .entryCount = entries.size(), .entries = entries.data()};
   const wgpu::BindGroupLayout layout = webgpu::g_device.CreateBindGroupLayout(&descriptor);
-  return {create_conversion_pipeline(variant.label, source, layout, wgpu::TextureFormat::RGBA8Unorm), layout};
+  return {
+      create_conversion_pipeline(variant.label, source, layout, wgpu::TextureFormat::RGBA8Unorm),
+      layout};
 }
 
 }  // namespace

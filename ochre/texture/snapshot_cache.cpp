@@ -18,7 +18,8 @@ bool SameBytes(ArrayRef<u8> a, ArrayRef<u8> b) {
 
 }  // namespace
 
-TexturePtr RawTextureSnapshotCache::Lookup(const SnapshotKey& key, ArrayRef<u8> source, u64 generation) {
+TexturePtr RawTextureSnapshotCache::Lookup(const SnapshotKey& key, ArrayRef<u8> source,
+                                           u64 generation) {
   ++statistics_.lookups;
   const auto [first, last] = index_.equal_range(HashOf(key));
   for (auto candidate = first; candidate != last; ++candidate) {
@@ -50,8 +51,8 @@ void RawTextureSnapshotCache::Store(const SnapshotKey& key, std::vector<u8> sour
     ++statistics_.replacements;
     Erase(entry);
   }
-  while (!entries_.empty() &&
-         (entries_.size() >= limits_.entries || limits_.sourceBytes - sourceBytes_ < source.size())) {
+  while (!entries_.empty() && (entries_.size() >= limits_.entries ||
+                               limits_.sourceBytes - sourceBytes_ < source.size())) {
     ++statistics_.evictions;
     Erase(entries_.begin());
   }

@@ -1,8 +1,8 @@
 // Textures made from guest memory, each with a private copy of the bytes it was made from.
 //
-// The game may rewrite such memory at any time without a word. A texture is used again only when the
-// memory's write generation is unchanged, or else when the bytes are. The least recently used ones go
-// first. Decoding thread only.
+// The game may rewrite such memory at any time without a word. A texture is used again only when
+// the memory's write generation is unchanged, or else when the bytes are. The least recently used
+// ones go first. Decoding thread only.
 #pragma once
 
 #include <list>
@@ -43,8 +43,8 @@ class RawTextureSnapshotCache {
 
   // `generation` is that of `source` now. Null: the texture must be made.
   TexturePtr Lookup(const SnapshotKey& key, ArrayRef<u8> source, u64 generation);
-  // `generation` was read before `source` was copied: a write in between then shows at the next lookup.
-  // A source above the budget is not kept.
+  // `generation` was read before `source` was copied: a write in between then shows at the next
+  // lookup. A source above the budget is not kept.
   void Store(const SnapshotKey& key, std::vector<u8> source, u64 generation, TexturePtr texture);
 
   void Clear();

@@ -1,7 +1,7 @@
 #include "ochre/texture/texture_decode.h"
 
-#include <atomic>
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -174,9 +174,8 @@ ConvertedTexture convert_texture(u32 gxFormat, u32 width, u32 height, u32 mipCou
   const u32 requested = mipCount;
   mipCount = std::clamp(mipCount, 1u, full_mip_count(width, height));
   if (mipCount != requested) {
-    Log.report(OCHRE_LOG_WARNING,
-               "convert_texture: clamping mip count {} to {} for {}x{} texture", requested,
-               mipCount, width, height);
+    Log.report(OCHRE_LOG_WARNING, "convert_texture: clamping mip count {} to {} for {}x{} texture",
+               requested, mipCount, width, height);
   }
   const auto invalid = [&] {
     Log.report(OCHRE_LOG_WARNING, "convert_texture: invalid {}x{} texture with {} mip levels",

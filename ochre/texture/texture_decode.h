@@ -1,5 +1,6 @@
 // Turns the console's texture data into bytes that the GPU takes: RGBA8 colours, or 16-bit palette
-// indices for the colour-indexed formats. Pure; any thread. Large levels are shared with DecodePool.
+// indices for the colour-indexed formats. Pure; any thread. Large levels are shared with
+// DecodePool.
 //
 // Bad data never stops the program: it gives a warning and as many levels as are whole. A format
 // that does not exist is fatal.
@@ -29,7 +30,8 @@ u32 full_mip_count(u32 width, u32 height);
 bool needs_decoding(u32 gxFormat);
 
 // Empty for GX_TF_RGBA8_PC, whose data uploads as it is.
-ConvertedTexture convert_texture(u32 gxFormat, u32 width, u32 height, u32 mipCount, ArrayRef<u8> data);
+ConvertedTexture convert_texture(u32 gxFormat, u32 width, u32 height, u32 mipCount,
+                                 ArrayRef<u8> data);
 
 // A palette as one row of colours. `gxFormat` is that of its entries, from tlut_texture_format.
 ConvertedTexture convert_tlut(u32 gxFormat, u32 entryCount, ArrayRef<u8> data);

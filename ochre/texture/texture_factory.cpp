@@ -19,8 +19,8 @@ namespace {
 
 constexpr Module Log{"ochre::gfx"};
 
-TexturePtr CreateTexture(u32 width, u32 height, u32 mipCount, wgpu::TextureFormat format, u32 gxFormat,
-                         std::string_view label, wgpu::TextureUsage usage) {
+TexturePtr CreateTexture(u32 width, u32 height, u32 mipCount, wgpu::TextureFormat format,
+                         u32 gxFormat, std::string_view label, wgpu::TextureUsage usage) {
   const wgpu::TextureDescriptor descriptor{
       .label = label,
       .usage = usage,
@@ -38,8 +38,8 @@ TexturePtr CreateTexture(u32 width, u32 height, u32 mipCount, wgpu::TextureForma
   };
   wgpu::TextureView view = texture.CreateView(&viewDescriptor);
   const bool isTarget = (usage & wgpu::TextureUsage::RenderAttachment) != wgpu::TextureUsage::None;
-  return std::make_shared<TextureRef>(std::move(texture), view, isTarget ? view : nullptr, width, height, format,
-                                      mipCount, gxFormat);
+  return std::make_shared<TextureRef>(std::move(texture), view, isTarget ? view : nullptr, width,
+                                      height, format, mipCount, gxFormat);
 }
 
 // Queues the levels that `data` holds. `caller` starts the warnings.
@@ -52,8 +52,8 @@ void UploadLevels(const TextureRef& texture, ArrayRef<u8> data, const std::strin
     const u32 rowBytes = across * info.bytesPerBlock;
     const u64 levelSize = u64{texture.depth} * down * rowBytes;
     if (data.size() < offset + levelSize) {
-      Log.report(OCHRE_LOG_WARNING, "{}: stopping at mip {}: expected at least {} bytes, got {}", caller, level,
-                 offset + levelSize, data.size());
+      Log.report(OCHRE_LOG_WARNING, "{}: stopping at mip {}: expected at least {} bytes, got {}",
+                 caller, level, offset + levelSize, data.size());
       return;
     }
     const wgpu::TexelCopyTextureInfo target{.texture = texture.texture, .mipLevel = level};
@@ -66,7 +66,8 @@ void UploadLevels(const TextureRef& texture, ArrayRef<u8> data, const std::strin
   }
   // Callers that do not know their size pass the largest one.
   if (data.size() != 0xFFFFFFFF && data.size() > offset) {
-    Log.report(OCHRE_LOG_WARNING, "{}: texture used {} bytes, but given {} bytes", caller, offset, data.size());
+    Log.report(OCHRE_LOG_WARNING, "{}: texture used {} bytes, but given {} bytes", caller, offset,
+               data.size());
   }
 }
 
@@ -96,31 +97,34 @@ u64 calc_texture_size(wgpu::TextureFormat format, u32 width, u32 height, u32 mip
   const TextureFormatInfo info = format_info(format);
   u64 size = 0;
   for (u32 level = 0; level < mipCount; ++level) {
-    size += level_bytes({info.blockWidth, info.blockHeight, info.bytesPerBlock}, mip_size(width, level),
-                        mip_size(height, level));
+    size += level_bytes({info.blockWidth, info.blockHeight, info.bytesPerBlock},
+                        mip_size(width, level), mip_size(height, level));
   }
   return size;
 }
 
 wgpu::TextureFormat host_format(u32 gxFormat) {
-  return is_palette_format(gxFormat) ? wgpu::TextureFormat::R16Sint : wgpu::TextureFormat::RGBA8Unorm;
+  return is_palette_format(gxFormat) ? wgpu::TextureFormat::R16Sint
+                                     : wgpu::TextureFormat::RGBA8Unorm;
 }
 
-TexturePtr new_dynamic_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat, std::string_view label,
-                                  wgpu::TextureUsage extraUsage) {
+TexturePtr new_dynamic_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
+                                  std::string_view label, wgpu::TextureUsage extraUsage) {
   const u32 clamped = std::clamp(mipCount, 1u, full_mip_count(width, height));
   if (clamped != mipCount) {
-    Log.report(OCHRE_LOG_WARNING, "{}: clamping mip count {} to {} for {}x{} texture", label, mipCount, clamped,
-               width, height);
+    Log.report(OCHRE_LOG_WARNING, "{}: clamping mip count {} to {} for {}x{} texture", label,
+               mipCount, clamped, width, height);
   }
-  wgpu::TextureUsage usage = extraUsage | wgpu::TextureUsage::CopyDst | wgpu::TextureUsage::TextureBinding;
+  wgpu::TextureUsage usage =
+      extraUsage | wgpu::TextureUsage::CopyDst | wgpu::TextureUsage::TextureBinding;
   // Lets GPU captures copy what draws have bound.
-  if (std::getenv("OXBARROW_GPU_CAPTURE_BOUND_TEXTURE") != nullptr) usage |= wgpu::TextureUsage::CopySrc;
+  if (std::getenv("OXBARROW_GPU_CAPTURE_BOUND_TEXTURE") != nullptr)
+    usage |= wgpu::TextureUsage::CopySrc;
   return CreateTexture(width, height, clamped, host_format(gxFormat), gxFormat, label, usage);
 }
 
-TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat, ArrayRef<u8> data,
-                                 bool isPalette, std::string_view label) {
+TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
+                                 ArrayRef<u8> data, bool isPalette, std::string_view label) {
   const TexturePtr texture = new_dynamic_texture_2d(width, height, mipCount, gxFormat, label);
   const std::string caller = fmt::format("new_static_texture_2d[{}]", label);
   if (gxFormat == kHostTextureFormat || (!isPalette && !needs_decoding(gxFormat))) {
@@ -128,7 +132,8 @@ TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxForm
     return texture;
   }
   const ConvertedTexture converted =
-      isPalette ? convert_tlut(gxFormat, width, data) : convert_texture(gxFormat, width, height, texture->mipCount, data);
+      isPalette ? convert_tlut(gxFormat, width, data)
+                : convert_texture(gxFormat, width, height, texture->mipCount, data);
   // Bytes that could not be converted are no pixels: the texture stays black.
   if (converted.data.empty()) return texture;
   texture->hasArbitraryMips = converted.hasArbitraryMips;
@@ -149,9 +154,10 @@ void write_texture(TextureRef& texture, ArrayRef<u8> data) {
 }
 
 TexturePtr new_render_texture(u32 width, u32 height, u32 gxFormat, std::string_view label) {
-  return CreateTexture(width, height, 1, webgpu::g_graphicsConfig.surfaceConfiguration.format, gxFormat, label,
-                       wgpu::TextureUsage::CopySrc | wgpu::TextureUsage::CopyDst |
-                           wgpu::TextureUsage::TextureBinding | wgpu::TextureUsage::RenderAttachment);
+  return CreateTexture(
+      width, height, 1, webgpu::g_graphicsConfig.surfaceConfiguration.format, gxFormat, label,
+      wgpu::TextureUsage::CopySrc | wgpu::TextureUsage::CopyDst |
+          wgpu::TextureUsage::TextureBinding | wgpu::TextureUsage::RenderAttachment);
 }
 
 TexturePtr new_conv_texture(u32 width, u32 height, u32 gxFormat, std::string_view label) {
@@ -164,6 +170,8 @@ TexturePtr new_conv_texture(u32 width, u32 height, u32 gxFormat, std::string_vie
 
 u64 ochre_get_texture_upload_bytes_total() { return ochre::gfx::g_textureUploadBytesTotal; }
 
-void ochre_set_parallel_texture_decode(bool enabled) { ochre::gfx::g_parallelTextureDecode = enabled; }
+void ochre_set_parallel_texture_decode(bool enabled) {
+  ochre::gfx::g_parallelTextureDecode = enabled;
+}
 
 void ochre_set_gpu_cmpr_decode(bool) {}  // CMPR is decoded on the processor: nothing to switch yet

@@ -21,11 +21,12 @@ u64 calc_texture_size(wgpu::TextureFormat format, u32 width, u32 height, u32 mip
 wgpu::TextureFormat host_format(u32 gxFormat);
 
 // Empty, to be sampled after write_texture or a GPU pass filled it.
-TexturePtr new_dynamic_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat, std::string_view label,
+TexturePtr new_dynamic_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
+                                  std::string_view label,
                                   wgpu::TextureUsage extraUsage = wgpu::TextureUsage::None);
 // Filled with game data. With `isPalette`, `width` counts the entries and `gxFormat` is theirs.
-TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat, ArrayRef<u8> data,
-                                 bool isPalette, std::string_view label);
+TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
+                                 ArrayRef<u8> data, bool isPalette, std::string_view label);
 // Fills all levels. An upload overtakes draws that are recorded but not encoded yet.
 void write_texture(TextureRef& texture, ArrayRef<u8> data);
 

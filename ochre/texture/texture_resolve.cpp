@@ -28,8 +28,10 @@ constexpr Module Log{"ochre::gx"};
 constexpr u64 kMiB = 1 << 20;
 
 struct Caches {
-  RawTextureSnapshotCache snapshots{{.sourceBytes = 64 * kMiB, .entries = 2048, .keepVariants = false}};
-  RawTextureSnapshotCache palettes{{.sourceBytes = 32 * kMiB, .entries = 4096, .keepVariants = true}};
+  RawTextureSnapshotCache snapshots{
+      {.sourceBytes = 64 * kMiB, .entries = 2048, .keepVariants = false}};
+  RawTextureSnapshotCache palettes{
+      {.sourceBytes = 32 * kMiB, .entries = 4096, .keepVariants = true}};
   gfx::PaletteCache convertedCopies;
   u64 paletteDigests = 0;  // computed so far
   bool sampledSinceInvalidation = false;
@@ -62,7 +64,8 @@ Source SourceOf(const GXTexObj_& object, TextureShape& shape) {
   for (;; --shape.mipCount) {
     const u64 size = source_bytes(shape);
     const u64 generation = GenerationOf(data, size);
-    if (generation != gfx::kUnknownGeneration || !IsGuestMemory(data)) return {{data, size}, generation};
+    if (generation != gfx::kUnknownGeneration || !IsGuestMemory(data))
+      return {{data, size}, generation};
     if (shape.mipCount == 1) return {};
   }
 }
@@ -73,9 +76,11 @@ void TraceAllocation(const void* data, const TextureShape& shape, u64 sourceByte
   static u32 count = 0;
   if (!wanted || count >= 4096) return;
   fmt::print(stderr,
-             "[kelvane-static-texture-allocation] n={} data={} width={} height={} mips={} format={} source_bytes={} "
+             "[kelvane-static-texture-allocation] n={} data={} width={} height={} mips={} "
+             "format={} source_bytes={} "
              "source_cache={}\n",
-             ++count, data, shape.width, shape.height, shape.mipCount, shape.format, sourceBytes, cached);
+             ++count, data, shape.width, shape.height, shape.mipCount, shape.format, sourceBytes,
+             cached);
 }
 
 // One line every five seconds about the caches, for those who ask.
@@ -84,24 +89,27 @@ void ReportCaches(const Caches& caches) {
   static auto next = std::chrono::steady_clock::now();
   if (!wanted || std::chrono::steady_clock::now() < next) return;
   next = std::chrono::steady_clock::now() + std::chrono::seconds(5);
-  const auto report = [](const char* name, const RawTextureSnapshotCache& cache, const std::string& digests) {
+  const auto report = [](const char* name, const RawTextureSnapshotCache& cache,
+                         const std::string& digests) {
     const RawTextureSnapshotCache::Statistics& s = cache.statistics();
     Log.report(OCHRE_LOG_INFO,
-               "[{}] lookups={} hits={} misses={} evictions={} replacements={} key_probes={} byte_validations={} "
+               "[{}] lookups={} hits={} misses={} evictions={} replacements={} key_probes={} "
+               "byte_validations={} "
                "generation_hits={}{} entries={} source_bytes={} source_budget={} entry_limit={}",
-               name, s.lookups, s.hits, s.misses, s.evictions, s.replacements, s.keyProbes, s.byteValidations,
-               s.generationHits, digests, cache.size(), cache.source_size(), cache.limits().sourceBytes,
-               cache.limits().entries);
+               name, s.lookups, s.hits, s.misses, s.evictions, s.replacements, s.keyProbes,
+               s.byteValidations, s.generationHits, digests, cache.size(), cache.source_size(),
+               cache.limits().sourceBytes, cache.limits().entries);
   };
   report("kelvane-raw-cache", caches.snapshots, "");
   report("kelvane-raw-palette-cache", caches.palettes,
          fmt::format(" palette_digest_skips=0 palette_digest_calls={}", caches.paletteDigests));
 }
 
-// Looks the texture up, or makes it from a copy of the texels: the game may write them meanwhile, and
-// what is kept must be what was decoded.
+// Looks the texture up, or makes it from a copy of the texels: the game may write them meanwhile,
+// and what is kept must be what was decoded.
 template <class Make>
-TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& key, const Source& source, Make make) {
+TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& key,
+                      const Source& source, Make make) {
   if (source.bytes.empty()) return nullptr;
   if (TexturePtr known = cache.Lookup(key, source.bytes, source.generation)) return known;
   std::vector<u8> snapshot(source.bytes.begin(), source.bytes.end());
@@ -112,23 +120,28 @@ TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& ke
 
 TexturePtr StaticTexture(const GXTexObj_& object, TextureShape shape) {
   const Source source = SourceOf(object, shape);
-  return FindOrMake(TextureCaches().snapshots, {source.bytes.data(), shape}, source, [&](ArrayRef<u8> texels) {
-    TraceAllocation(source.bytes.data(), shape, texels.size(), TextureCaches().snapshots.size());
-    return gfx::new_static_texture_2d(shape.width, shape.height, shape.mipCount, shape.format, texels, false,
-                                      "GX Static Texture");
-  });
+  return FindOrMake(
+      TextureCaches().snapshots, {source.bytes.data(), shape}, source, [&](ArrayRef<u8> texels) {
+        TraceAllocation(source.bytes.data(), shape, texels.size(),
+                        TextureCaches().snapshots.size());
+        return gfx::new_static_texture_2d(shape.width, shape.height, shape.mipCount, shape.format,
+                                          texels, false, "GX Static Texture");
+      });
 }
 
-TexturePtr StaticPaletteTexture(const GXTexObj_& object, TextureShape shape, const gfx::Palette& palette) {
+TexturePtr StaticPaletteTexture(const GXTexObj_& object, TextureShape shape,
+                                const gfx::Palette& palette) {
   const Source source = SourceOf(object, shape);
   const gfx::SnapshotKey key{source.bytes.data(), shape, palette.digest};
   return FindOrMake(TextureCaches().palettes, key, source, [&](ArrayRef<u8> texels) -> TexturePtr {
-    const gfx::ConvertedTexture colors = gfx::convert_texture_palette(
-        shape.format, shape.width, shape.height, shape.mipCount, texels, static_cast<GXTlutFmt>(palette.format),
-        static_cast<u16>(palette.entries.size() / 2), palette.entries);
+    const gfx::ConvertedTexture colors =
+        gfx::convert_texture_palette(shape.format, shape.width, shape.height, shape.mipCount,
+                                     texels, static_cast<GXTlutFmt>(palette.format),
+                                     static_cast<u16>(palette.entries.size() / 2), palette.entries);
     if (colors.data.empty()) return nullptr;
-    TexturePtr texture = gfx::new_static_texture_2d(shape.width, shape.height, colors.mipCount, GX_TF_RGBA8_PC,
-                                                    colors.data, false, "GX Static Palette Texture");
+    TexturePtr texture =
+        gfx::new_static_texture_2d(shape.width, shape.height, colors.mipCount, GX_TF_RGBA8_PC,
+                                   colors.data, false, "GX Static Palette Texture");
     texture->hasArbitraryMips = colors.hasArbitraryMips;
     return texture;
   });
@@ -151,7 +164,8 @@ TexturePtr Resolve(const GXTexObj_& object) {
     if (slot == nullptr) return nullptr;
     const gfx::Palette palette = gfx::palette_of(*slot);
     ++TextureCaches().paletteDigests;
-    if (copy != nullptr) return TextureCaches().convertedCopies.Convert(*copy, shape.format, palette);
+    if (copy != nullptr)
+      return TextureCaches().convertedCopies.Convert(*copy, shape.format, palette);
     return object.data != 0 ? StaticPaletteTexture(object, shape, palette) : nullptr;
   }
   if (copy != nullptr) return copy->texture;

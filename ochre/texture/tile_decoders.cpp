@@ -28,9 +28,9 @@ u32 ColorAt(const u8* bytes) { return u32{bytes[0]} << 8 | bytes[1]; }
 // palette as 16-bit values.
 __m256i BlendPalette(__m128i channels, const u8* block) {
   const BlendWeights& weights = kBlendWeights[ColorAt(block) > ColorAt(block + 2)];
-  const __m256i sums = _mm256_maddubs_epi16(
-      _mm256_broadcastq_epi64(channels),
-      _mm256_load_si256(reinterpret_cast<const __m256i*>(&weights)));
+  const __m256i sums =
+      _mm256_maddubs_epi16(_mm256_broadcastq_epi64(channels),
+                           _mm256_load_si256(reinterpret_cast<const __m256i*>(&weights)));
   return _mm256_srli_epi16(sums, 3);
 }
 
@@ -61,8 +61,8 @@ void TextureDecoderCMPR::Tile(const u8* source, u8* out, size_t pitch) {
   // The eight stored colours, two a block, widened together.
   const __m256i tile = texel::LoadBig16(source);
   const __m256i first = _mm256_shuffle_epi32(tile, _MM_SHUFFLE(3, 1, 2, 0));
-  const __m128i colors = _mm_unpacklo_epi64(_mm256_castsi256_si128(first),
-                                            _mm256_extracti128_si256(first, 1));
+  const __m128i colors =
+      _mm_unpacklo_epi64(_mm256_castsi256_si128(first), _mm256_extracti128_si256(first, 1));
   const texel::Texels16 wide = texel::FromRGB565(_mm256_castsi128_si256(colors));
   const __m128i redGreen = _mm256_castsi256_si128(wide.redGreen);
   const __m128i blueAlpha = _mm256_castsi256_si128(wide.blueAlpha);

@@ -2,8 +2,8 @@
 // RGBA8 texels, or 16-bit palette indices.
 //
 // The console stores textures as tiles, texels in row order, two-byte values big-endian. Every
-// decoder handles the whole tile in registers and stores whole texel rows. Edge tiles are cut by the
-// caller.
+// decoder handles the whole tile in registers and stores whole texel rows. Edge tiles are cut by
+// the caller.
 #pragma once
 
 #include <immintrin.h>
@@ -145,8 +145,9 @@ struct TextureDecoderIA4 {
   static constexpr u32 kTileWidth = 8, kTileHeight = 4, kTileBytes = 32, kTexelBytes = 4;
   static void Tile(const u8* source, u8* out, size_t pitch) {
     // A row's nibbles lie as alpha, intensity, alpha, intensity...
-    const __m256i spread = _mm256_setr_epi8(1, 1, 1, 0, 3, 3, 3, 2, 5, 5, 5, 4, 7, 7, 7, 6,  //
-                                            9, 9, 9, 8, 11, 11, 11, 10, 13, 13, 13, 12, 15, 15, 15, 14);
+    const __m256i spread =
+        _mm256_setr_epi8(1, 1, 1, 0, 3, 3, 3, 2, 5, 5, 5, 4, 7, 7, 7, 6,  //
+                         9, 9, 9, 8, 11, 11, 11, 10, 13, 13, 13, 12, 15, 15, 15, 14);
     for (int half = 0; half < 2; ++half, source += 16, out += 2 * pitch) {
       const texel::Nibbles32 nibbles = texel::SplitNibbles(texel::Load16(source));
       const __m256i first = _mm256_broadcastsi128_si256(texel::NibbleToByte(nibbles.first));
@@ -160,10 +161,12 @@ struct TextureDecoderIA4 {
 struct TextureDecoderIA8 {
   static constexpr u32 kTileWidth = 4, kTileHeight = 4, kTileBytes = 32, kTexelBytes = 4;
   static void Tile(const u8* source, u8* out, size_t pitch) {
-    const __m256i spread = _mm256_setr_epi8(1, 1, 1, 0, 3, 3, 3, 2, 5, 5, 5, 4, 7, 7, 7, 6,  //
-                                            9, 9, 9, 8, 11, 11, 11, 10, 13, 13, 13, 12, 15, 15, 15, 14);
+    const __m256i spread =
+        _mm256_setr_epi8(1, 1, 1, 0, 3, 3, 3, 2, 5, 5, 5, 4, 7, 7, 7, 6,  //
+                         9, 9, 9, 8, 11, 11, 11, 10, 13, 13, 13, 12, 15, 15, 15, 14);
     for (int half = 0; half < 2; ++half, source += 16, out += 2 * pitch) {
-      const __m256i rows = _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(texel::Load16(source)), spread);
+      const __m256i rows =
+          _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(texel::Load16(source)), spread);
       texel::Store16(out, _mm256_castsi256_si128(rows));
       texel::Store16(out + pitch, _mm256_extracti128_si256(rows, 1));
     }

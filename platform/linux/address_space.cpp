@@ -29,12 +29,11 @@ int ProtectionBits(PageAccess access) {
 
 }  // namespace
 
-SharedStore::SharedStore(u64 size)
-    : size_(size), file_(memfd_create("guest-memory", MFD_CLOEXEC)) {
+SharedStore::SharedStore(u64 size) : size_(size), file_(memfd_create("guest-memory", MFD_CLOEXEC)) {
   if (file_ < 0) ThrowLastError("memfd_create");
   void* view = MAP_FAILED;
-  void* const place = mmap(nullptr, size + kGap, PROT_NONE,
-                           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  void* const place =
+      mmap(nullptr, size + kGap, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (place != MAP_FAILED && ftruncate(file_, static_cast<off_t>(size)) == 0) {
     view = mmap(place, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file_, 0);
   }

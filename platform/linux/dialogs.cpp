@@ -42,8 +42,8 @@ void TakeAnswer(void* user, const char* const* files, int) {
 }  // namespace
 
 bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept {
-  return HasDisplay() && SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, caption.c_str(),
-                                                  text.c_str(), nullptr);
+  return HasDisplay() &&
+         SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, caption.c_str(), text.c_str(), nullptr);
 }
 
 bool AskToGoOn(const std::string& caption, const std::string& text) {

@@ -57,8 +57,8 @@ FaultRecord Describe(int signal, const siginfo_t& info, const ucontext_t& contex
   FaultRecord fault;
   fault.signal = signal;
   // Faults without an address (a non-canonical one, say) come with SI_KERNEL.
-  fault.memoryAccess = (signal == SIGSEGV || signal == SIGBUS) && info.si_code > 0 &&
-                       info.si_code != SI_KERNEL;
+  fault.memoryAccess =
+      (signal == SIGSEGV || signal == SIGBUS) && info.si_code > 0 && info.si_code != SI_KERNEL;
   if (fault.memoryAccess) {
     constexpr greg_t kWriteBit = 2;  // of the page-fault error code
     fault.accessedAddress = reinterpret_cast<u64>(info.si_addr);
@@ -128,7 +128,10 @@ void SetFatalFaultReporter(FatalFaultReporter reporter) {
   InstallHandler();
 }
 
-void PrepareThreadForFaults() { static thread_local const FaultStack t_stack; (void)t_stack; }
+void PrepareThreadForFaults() {
+  static thread_local const FaultStack t_stack;
+  (void)t_stack;
+}
 
 const char* FaultName(int signal) {
   switch (signal) {

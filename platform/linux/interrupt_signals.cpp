@@ -1,9 +1,9 @@
 #include "platform/interrupt_signals.h"
 
-#include <initializer_list>
 #include <poll.h>
 #include <signal.h>
 #include <unistd.h>
+#include <initializer_list>
 
 #include <cerrno>
 

@@ -26,7 +26,8 @@ inline constexpr u32 kRegisterWindow = 0xCC000000;
 // Whether the address belongs to hardware registers. Nearly all addresses lie below them, where one
 // comparison does; the exact test by mask made a loop of stores 1.5 times as long instead of 1.04.
 inline bool IsRegister(u32 address) {
-  if (address < kRegisterWindow) [[likely]] return false;
+  if (address < kRegisterWindow) [[likely]]
+    return false;
   asm("" : "+r"(address));  // else the compiler finds that the exact test alone would do
   return MemoryInline::IsRegisterWindow(address);
 }
@@ -89,7 +90,8 @@ inline void StoreFloat64(u32 address, f64 value) {
 
 // Whether plain accesses will do from the first byte to the one `distance` further on.
 inline bool IsPlainGroup(u32 first, u32 distance) {
-  if (first < kRegisterWindow - distance) [[likely]] return true;
+  if (first < kRegisterWindow - distance) [[likely]]
+    return true;
   asm("" : "+r"(first));
   const u32 last = first + distance;
   return last >= first && !MemoryInline::IsRegisterWindow(first) &&

@@ -111,9 +111,11 @@ u8* WritableHostOfMixedSlice(u32 address, u32 size);
 // Where to write kSize bytes; null: use a slow path.
 template <u32 kSize>
 inline u8* WritableHost(u32 address) {
-  if (!StaysInSlice<kSize>(address)) [[unlikely]] return nullptr;
+  if (!StaysInSlice<kSize>(address)) [[unlikely]]
+    return nullptr;
   const s64 bias = g_fullWritablePageBias[address >> 20];
-  if (bias != 0) [[likely]] return HostFromBias(bias, address);
+  if (bias != 0) [[likely]]
+    return HostFromBias(bias, address);
   return WritableHostOfMixedSlice(address, kSize);
 }
 
@@ -144,7 +146,8 @@ void WriteToMixedSlice(u32 address, T value);
 template <typename T>
 inline T Read(u32 address) {
   const s64 bias = g_fullReadablePageBias[address >> 20];
-  if (bias != 0) [[likely]] return LoadBigEndian<T>(HostFromBias(bias, address));
+  if (bias != 0) [[likely]]
+    return LoadBigEndian<T>(HostFromBias(bias, address));
   return ReadFromMixedSlice<T>(address);
 }
 

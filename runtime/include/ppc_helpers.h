@@ -22,7 +22,7 @@ extern "C" {
 [[noreturn]] void PPC_Undefined(u32 pc, u32 instruction, const char* detail);
 // tw, twi. Throws std::runtime_error when a condition of the TO field holds.
 void PPC_TrapWord(u32 to, u32 a, u32 b);
-u32 OSSystemCall();  // sc: no effect, 0
+u32 OSSystemCall();                 // sc: no effect, 0
 u32 PPC_Eciwx(u32 ea);              // always throws: no external control on this console
 void PPC_Ecowx(u32 ea, u32 value);  // the same
 

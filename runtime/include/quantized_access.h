@@ -59,7 +59,7 @@ inline u64 FromLanes(__m128 lanes) {
 
 // Singles are moved as if they were u32.
 template <typename T>
-inline constexpr bool kIsSignedInteger = std::is_signed_v<T> && std::is_integral_v<T>;
+inline constexpr bool kIsSignedInteger = std::is_signed_v<T>&& std::is_integral_v<T>;
 
 // Shuffle controls, a byte for each byte of the result; 0x80 gives 0. Signed elements land at the
 // top of their lane, from where a shift extends the sign.
@@ -103,7 +103,8 @@ inline __m128 StoredSingles(__m128 lanes) {
   __m128 negativeZero = _mm_set1_ps(-0.0f);
   asm("" : "+x"(negativeZero));  // the compiler would drop the addition
   lanes = _mm_add_ps(lanes, negativeZero);
-  if (g_vrkHostNiActive != 0) [[likely]] return lanes;
+  if (g_vrkHostNiActive != 0) [[likely]]
+    return lanes;
   const __m128i bits = _mm_castps_si128(lanes);
   const __m128i exponents = _mm_and_si128(bits, _mm_set1_epi32(0x7F800000));
   const __m128i small = _mm_cmpeq_epi32(exponents, _mm_setzero_si128());
@@ -176,7 +177,8 @@ struct GeneralPlace {
   __m128i Load() const {
     if constexpr (sizeof(U) == 8) return LoadBytes<U>(Guest::Flat(address));
     const s64 bias = MemoryInline::g_fullReadablePageBias[address >> 20];
-    if (bias != 0) [[likely]] return LoadBytes<U>(MemoryInline::HostFromBias(bias, address));
+    if (bias != 0) [[likely]]
+      return LoadBytes<U>(MemoryInline::HostFromBias(bias, address));
     return ToBytes(ByteSwap(MemoryInline::ReadFromMixedSlice<U>(address)));
   }
   template <typename U>
@@ -199,7 +201,8 @@ struct StackPlace {
   template <typename U>
   u8* Host() const {
     const s64 bias = MemoryInline::g_fullPageBias[address >> 20];
-    if (bias != 0) [[likely]] return MemoryInline::HostFromBias(bias, address);
+    if (bias != 0) [[likely]]
+      return MemoryInline::HostFromBias(bias, address);
     const MemoryInline::PageTableEntry& slice = MemoryInline::g_pageTable[address >> 20];
     const u32 offset = address & (MemoryInline::kSliceSize - 1);
     return slice.host != nullptr && offset + sizeof(U) <= slice.validBytes ? slice.host + offset
@@ -207,12 +210,14 @@ struct StackPlace {
   }
   template <typename U>
   __m128i Load() const {
-    if (const u8* host = Host<U>()) [[likely]] return LoadBytes<U>(host);
+    if (const u8* host = Host<U>()) [[likely]]
+      return LoadBytes<U>(host);
     return ToBytes(ByteSwap(MemoryInline::ReadResolvedFallback<U>(address)));
   }
   template <typename U>
   void Store(__m128i bytes) const {
-    if (u8* host = Host<U>()) [[likely]] return StoreBytes<U>(host, bytes);
+    if (u8* host = Host<U>()) [[likely]]
+      return StoreBytes<U>(host, bytes);
     MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
   }
 };
@@ -226,12 +231,14 @@ struct ResolvedPlace {
 
   template <typename U>
   __m128i Load() const {
-    if (host != nullptr) [[likely]] return LoadBytes<U>(host);
+    if (host != nullptr) [[likely]]
+      return LoadBytes<U>(host);
     return ToBytes(ByteSwap(MemoryInline::ReadResolvedFallback<U>(address)));
   }
   template <typename U>
   void Store(__m128i bytes) const {
-    if (host != nullptr) [[likely]] return StoreBytes<U>(host, bytes);
+    if (host != nullptr) [[likely]]
+      return StoreBytes<U>(host, bytes);
     MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
   }
 };

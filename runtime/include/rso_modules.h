@@ -19,8 +19,8 @@ struct KelvaneRsoSection {
 
 enum KelvaneRsoRelocationType : u32 {
   kRsoAddress32 = 1,
-  kRsoAddressLow = 4,    // the low half
-  kRsoAddressHigh = 6,   // the high half, for a low half that is added with its sign
+  kRsoAddressLow = 4,   // the low half
+  kRsoAddressHigh = 6,  // the high half, for a low half that is added with its sign
   kRsoRelativeCall = 10,
 };
 
@@ -64,8 +64,8 @@ extern const u64 g_kelvaneRuntimeRsoModuleCount;
 
 // ---- Calls
 
-// Runs the module function or branch thunk at this address, binding its module when it is the prolog
-// of one that the game has just linked. False when no module has one there. Throws
+// Runs the module function or branch thunk at this address, binding its module when it is the
+// prolog of one that the game has just linked. False when no module has one there. Throws
 // std::runtime_error when the loaded bytes are not those that were translated.
 bool KELVANE_RSO_TryInvoke(u32 guestAddress, CpuContext* context);
 

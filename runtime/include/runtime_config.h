@@ -111,7 +111,7 @@ struct RuntimeUserConfig {
   // [controller] a, b, x, y, start, z, l, r, up, down, left, right
   std::array<std::optional<std::string>, 12> controller_buttons;
   std::optional<bool> rumble;
-  std::optional<s32> mute_key;  // [audio]
+  std::optional<s32> mute_key;                                // [audio]
   std::map<std::string, std::string> controller_expressions;  // by whole key, "expr_" included
 };
 
@@ -164,7 +164,7 @@ class RuntimeConfigFile {
   // `key` is the whole key, "expr_" included. Empty when there is none.
   static std::string ControllerExpression(const std::string& key);
   // A switch that an environment variable of exactly "0" or "1" overrides.
-  static bool KelvaneOption(std::optional<bool> RuntimeUserConfig::* option, const char* variable,
+  static bool KelvaneOption(std::optional<bool> RuntimeUserConfig::*option, const char* variable,
                             bool fallback);
   // Whether keyboard and mouse play the remote; decided once per process.
   static bool KelvaneKeyboardMouseMode();
@@ -178,8 +178,7 @@ class RuntimeConfigFile {
   // The same on text in memory; no value when the key can't be set.
   static std::optional<std::string> UpdateSettingText(const std::string& text,
                                                       std::string_view section,
-                                                      std::string_view key,
-                                                      std::string_view value);
+                                                      std::string_view key, std::string_view value);
   // As a TOML string in double quotes.
   static std::string FormatString(std::string_view text);
 
@@ -208,6 +207,6 @@ class RuntimeConfigFile {
   static bool SetWiiAccelOffsetFor(const std::string& remoteKey, f64 x, f64 y, f64 z);
   static bool SetKelvaneIsoPath(const std::filesystem::path& path);
   static bool SetKelvaneSoundMode(const std::string& value);
-  static bool SetKelvaneFloatOption(std::optional<f32> RuntimeUserConfig::* option,
+  static bool SetKelvaneFloatOption(std::optional<f32> RuntimeUserConfig::*option,
                                     std::string_view key, f32 value);
 };

@@ -26,12 +26,12 @@ struct BulkTranslatedFunctionRecord {
   u32 guestAddress;
   const char* name;  // null reads as ""
   TranslatedFunction hostFunction;
-  u8 kind;              // TranslatedFunctionKind
-  u8 noFprSave;         // 1: no register is preserved, whatever the mask says
-  u32 fprSaveMask;      // bit n = fn (14..31): preserved by dispatchers around a call
-  u32 priority;         // 0: the kind's default (base 0, mod 100, native 10000)
-  u64 tieKey;           // decides between equal priority and kind
-  u8 rawDispatchable;   // may enter the registry's own raw list
+  u8 kind;             // TranslatedFunctionKind
+  u8 noFprSave;        // 1: no register is preserved, whatever the mask says
+  u32 fprSaveMask;     // bit n = fn (14..31): preserved by dispatchers around a call
+  u32 priority;        // 0: the kind's default (base 0, mod 100, native 10000)
+  u64 tieKey;          // decides between equal priority and kind
+  u8 rawDispatchable;  // may enter the registry's own raw list
 };
 
 struct RawDispatchRecord {

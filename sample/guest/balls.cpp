@@ -12,8 +12,10 @@ void DrawSphere(u32 rings, u32 steps, f32 repeats, Swell swell) {
   const auto vertex = [&](u32 ring, u32 step) {
     const f32 down = 3.1415927f * static_cast<f32>(ring) / static_cast<f32>(rings);
     const f32 around = 6.2831853f * static_cast<f32>(step) / static_cast<f32>(steps);
-    const Vec normal{std::sin(down) * std::cos(around), std::cos(down), std::sin(down) * std::sin(around)};
-    Draw::Lit(normal * swell(ring, step), normal, repeats * static_cast<f32>(step) / static_cast<f32>(steps),
+    const Vec normal{std::sin(down) * std::cos(around), std::cos(down),
+                     std::sin(down) * std::sin(around)};
+    Draw::Lit(normal * swell(ring, step), normal,
+              repeats * static_cast<f32>(step) / static_cast<f32>(steps),
               static_cast<f32>(ring) / static_cast<f32>(rings));
   };
   for (u32 ring = 0; ring < rings; ++ring) {
@@ -51,7 +53,8 @@ void BeginBall(const Camera& camera, Vec at, f32 radius, const Matrix& turn, u32
   Draw::UseLighting(ambient);
   Draw::UseDepth(Draw::kWriteDepth);
   Draw::UseBlending(Draw::kReplace);
-  Draw::LoadMatrix(Draw::kModelMatrix, camera.view * Moved(at) * turn * Scaled({radius, radius, radius}));
+  Draw::LoadMatrix(Draw::kModelMatrix,
+                   camera.view * Moved(at) * turn * Scaled({radius, radius, radius}));
   Draw::LoadNormalMatrix(Draw::kModelMatrix, camera.view * turn);
 }
 
@@ -71,7 +74,9 @@ void DrawThorn(const Camera& camera) {
   const Matrix turn = Turned(Unit({0.3f, 0.2f, 1}), Game::clock * 2.4f);
   BeginBall(camera, thorn, Game::kThornRadius, turn, 0x602838FF);
   Draw::Bind(0, {Game::Asset(Assets::kGroundTexture), 128, 128, 14, 0x95, 7});
-  DrawSphere(8, 16, 2, [](u32 ring, u32 step) { return ring % 2 == 1 && (step + ring / 2) % 2 == 0 ? 1.45f : 0.8f; });
+  DrawSphere(8, 16, 2, [](u32 ring, u32 step) {
+    return ring % 2 == 1 && (step + ring / 2) % 2 == 0 ? 1.45f : 0.8f;
+  });
   UseHaze(false);
   BeginGlows();
   DrawGlow(camera, thorn, 3.2f, Shade(0x801824FF, 0.75f + 0.25f * std::sin(Game::clock * 6)));

@@ -1,4 +1,5 @@
-// Commands to the graphics processor, in the game's own words: each call is a few stores to the pipe.
+// Commands to the graphics processor, in the game's own words: each call is a few stores to the
+// pipe.
 #pragma once
 
 #include <initializer_list>
@@ -50,8 +51,8 @@ inline void LoadMatrix(u32 index, const Matrix& m) {
 // The same for normals, whose matrices have no offset.
 inline void LoadNormalMatrix(u32 index, const Matrix& m) {
   const auto& r = m.rows;
-  TransformReals(0x400 + index * 3, {r[0][0], r[0][1], r[0][2], r[1][0], r[1][1], r[1][2], r[2][0],
-                                     r[2][1], r[2][2]});
+  TransformReals(0x400 + index * 3,
+                 {r[0][0], r[0][1], r[0][2], r[1][0], r[1][1], r[1][2], r[2][0], r[2][1], r[2][2]});
 }
 
 // ---- Vertices
@@ -86,7 +87,8 @@ inline u32 Bits(f32 value) { return std::bit_cast<u32>(value); }
 
 inline void Coloured(Vec p, u32 colour) { Burst({Bits(p.x), Bits(p.y), Bits(p.z), colour}); }
 inline void Textured(const Corner& c) {
-  Burst({Bits(c.position.x), Bits(c.position.y), Bits(c.position.z), c.colour, Bits(c.u), Bits(c.v)});
+  Burst(
+      {Bits(c.position.x), Bits(c.position.y), Bits(c.position.z), c.colour, Bits(c.u), Bits(c.v)});
 }
 // Position, normal, texture coordinate: format 1.
 inline void Lit(Vec p, Vec n, f32 u, f32 v) {
@@ -117,11 +119,12 @@ void UsePlainColours(Combiner combiner);
 // A texture lit by the scene's lights. Vertices: format 1, or `format` of arrays.
 void UseLighting(u32 ambient);
 
-// Names a texture: its place among the assets or elsewhere in main memory, its size and its registers.
+// Names a texture: its place among the assets or elsewhere in main memory, its size and its
+// registers.
 struct Texture {
   u32 address;  // of the texels, at a multiple of 32
   u32 width, height;
-  u32 format;  // 0 I4, 3 IA8, 4 RGB565, 5 RGB5A3, 6 RGBA8, 9 C8, 14 CMPR
+  u32 format;                // 0 I4, 3 IA8, 4 RGB565, 5 RGB5A3, 6 RGBA8, 9 C8, 14 CMPR
   u32 wrapAndFilter = 0x95;  // repeats, smooth; 0x90: ends at its edges
   u32 largestLevel = 0;      // of its mipmaps
 };

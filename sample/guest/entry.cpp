@@ -1,5 +1,5 @@
-// Where the game begins: it fills the words that its operating system shares with the host, runs its
-// stages and returns the number of failed checks.
+// Where the game begins: it fills the words that its operating system shares with the host, runs
+// its stages and returns the number of failed checks.
 #include "guest_system.h"
 #include "result_block.h"
 #include "sample_calls.h"

@@ -3,8 +3,8 @@
 // Metres and seconds; y points up, the water lies at y = 0, the player looks towards -z.
 #pragma once
 
-#include "guest_assets.h"
 #include "disc_files.h"
+#include "guest_assets.h"
 #include "guest_variables.h"
 
 namespace Game {
@@ -13,25 +13,26 @@ inline constexpr u32 kState = 0x80640000;
 
 enum Phase : u32 { kTitle, kPlaying, kOver, kPaused };
 inline constexpr GuestWord phase{kState + 0x00};
-inline constexpr GuestReal clock{kState + 0x04};     // since the start, for everything that moves by itself
+inline constexpr GuestReal clock{kState +
+                                 0x04};  // since the start, for everything that moves by itself
 inline constexpr GuestReal timeLeft{kState + 0x08};  // of the round; below 0: since its end
 inline constexpr GuestWord score{kState + 0x0C};
 inline constexpr GuestWord best{kState + 0x10};
-inline constexpr GuestWord newBest{kState + 0x14};    // 1: this round beat it
-inline constexpr GuestWord combo{kState + 0x18};      // catches in a row
+inline constexpr GuestWord newBest{kState + 0x14};  // 1: this round beat it
+inline constexpr GuestWord combo{kState + 0x18};    // catches in a row
 inline constexpr GuestReal sinceCatch{kState + 0x1C};
-inline constexpr GuestReal sinceHit{kState + 0x20};   // by the thorn ball
-inline constexpr GuestReal callTime{kState + 0x24};   // how long all fireflies still come to the orb
+inline constexpr GuestReal sinceHit{kState + 0x20};  // by the thorn ball
+inline constexpr GuestReal callTime{kState + 0x24};  // how long all fireflies still come to the orb
 inline constexpr GuestWord callsLeft{kState + 0x28};
 inline constexpr GuestWord seed{kState + 0x2C};
-inline constexpr GuestReal gold{kState + 0x30};       // 0 blue runes .. 1 golden ones
-inline constexpr GuestWord wide{kState + 0x34};       // 1: the console is set to a 16:9 screen
+inline constexpr GuestReal gold{kState + 0x30};  // 0 blue runes .. 1 golden ones
+inline constexpr GuestWord wide{kState + 0x34};  // 1: the console is set to a 16:9 screen
 
 inline constexpr GuestVec orb{kState + 0x40};
 inline constexpr GuestVec orbSpeed{kState + 0x4C};
 inline constexpr GuestMatrix orbTurn{kState + 0x58};
-inline constexpr GuestReal dashTime{kState + 0x88};   // of the dash going on
-inline constexpr GuestReal dashRest{kState + 0x8C};   // until the next may begin
+inline constexpr GuestReal dashTime{kState + 0x88};  // of the dash going on
+inline constexpr GuestReal dashRest{kState + 0x8C};  // until the next may begin
 inline constexpr GuestVec lantern{kState + 0x90};
 inline constexpr GuestVec thorn{kState + 0x9C};
 inline constexpr GuestVec eye{kState + 0xA8};
@@ -69,7 +70,7 @@ constexpr Spark SparkAt(u32 index) {
 }
 inline constexpr GuestWord nextSpark{kState + 0xC4};
 
-inline constexpr GuestWord walking{kState + 0xC8};  // 1: seen through the orb's eyes
+inline constexpr GuestWord walking{kState + 0xC8};    // 1: seen through the orb's eyes
 inline constexpr GuestReal roundTime{kState + 0xCC};  // what a round begins with
 
 // ---- Art and level

@@ -1,8 +1,8 @@
 // The vocabulary of hand-written guest functions, so that they have the form of translated code.
 //
-// A guest function works on the registers of its context and on guest memory alone; C++ locals stand
-// for intermediate values. All registers live in the context, so nothing needs to be written back
-// before a call. Only guest units include this header: its macros imitate generated text.
+// A guest function works on the registers of its context and on guest memory alone; C++ locals
+// stand for intermediate values. All registers live in the context, so nothing needs to be written
+// back before a call. Only guest units include this header: its macros imitate generated text.
 #pragma once
 
 #include "guest_access.h"

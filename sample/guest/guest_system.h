@@ -73,8 +73,8 @@ inline void sd(u32 address, u64 value) { Guest::Store<u64>(address, value); }
 
 inline constexpr u32 kInterruptsOn = 0x8000;  // in the machine state register
 
-// Closes out interrupts, and puts the state back that it found. The object lies on the host stack of
-// its thread, so it keeps its value while other threads run.
+// Closes out interrupts, and puts the state back that it found. The object lies on the host stack
+// of its thread, so it keeps its value while other threads run.
 class InterruptsOff {
  public:
   explicit InterruptsOff(CpuContext* context) : c(context), before_(c->msr & kInterruptsOn) {

@@ -38,6 +38,6 @@ struct GuestMatrix {
     return matrix;
   }
   void operator=(const Matrix& matrix) const {
-    for (u32 i = 0; i < 12; ++i) GuestReal{address + i * 4} = matrix.rows[i / 4][i % 4];
+    for (u32 i = 0; i < 12; ++i) GuestReal{address + i* 4} = matrix.rows[i / 4][i % 4];
   }
 };

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "module_loader.h"
-#include "scene.h"
 #include "sample_calls.h"
+#include "scene.h"
 
 namespace {
 
@@ -32,7 +32,8 @@ f32 LetterWidth(f32 height) { return Game::wide != 0 ? height * 0.75f : height; 
 void DrawLetter(u8 letter, f32 x, f32 y, f32 size, u32 colour) {
   const u32 cell = lbz(Game::Asset(Assets::kFontCells) + (letter & 127));
   if (cell == 0) return;
-  const f32 u = static_cast<f32>(cell % kCellsInRow) / 16, v = static_cast<f32>(cell / kCellsInRow) / 4;
+  const f32 u = static_cast<f32>(cell % kCellsInRow) / 16,
+            v = static_cast<f32>(cell / kCellsInRow) / 4;
   const f32 width = LetterWidth(size);
   Draw::Begin(Draw::kQuads, 0, 4);
   Draw::Textured({{x, y, 0}, colour, u, v});
@@ -74,7 +75,8 @@ void Write(const Line& line, f32 x, f32 y, f32 size, u32 colour, Alignment align
     const f32 offset = shadow ? size / 11 : 0;
     const u32 ink = shadow ? Fade(0x100818FF, static_cast<f32>(colour & 255) / 255 * 0.8f) : colour;
     for (u32 i = 0; i < line.count; ++i) {
-      DrawLetter(line.letters[i], x + static_cast<f32>(i) * advance + offset, y + offset, size, ink);
+      DrawLetter(line.letters[i], x + static_cast<f32>(i) * advance + offset, y + offset, size,
+                 ink);
     }
   }
 }
@@ -102,7 +104,8 @@ void WriteRound() {
   const f32 left = std::max<f32>(Game::timeLeft, 0.0f);
   const bool hurry = left < 10 && std::fmod(left, 1.0f) > 0.5f;
   Line time;
-  Write(AddNumber(time, static_cast<u32>(std::ceil(left))), 320, 20, 30, hurry ? 0xFF8070FF : kWhite, kCentre);
+  Write(AddNumber(time, static_cast<u32>(std::ceil(left))), 320, 20, 30,
+        hurry ? 0xFF8070FF : kWhite, kCentre);
   DrawBar(250, 54, 140, 4, 0x10081880);
   DrawBar(250, 54, 140 * std::min(left / Game::roundTime, 1.0f), 4, hurry ? 0xFF8070FF : kCool);
 
@@ -110,7 +113,8 @@ void WriteRound() {
     const f32 pop = std::max(0.0f, 0.25f - Game::sinceCatch) * 60;
     Line combo;
     combo.Add('X');
-    Write(AddNumber(combo, Game::combo), 320, 84 - pop / 2, 26 + pop, Fade(kWarm, 2 - Game::sinceCatch), kCentre);
+    Write(AddNumber(combo, Game::combo), 320, 84 - pop / 2, 26 + pop,
+          Fade(kWarm, 2 - Game::sinceCatch), kCentre);
   }
 }
 
@@ -118,15 +122,18 @@ void WriteTitle(u32 colour) {
   const f32 sway = 4 * std::sin(Game::clock * 1.2f);
   Write(TextAt(kTitleText), 326, 108 + sway, 46, colour, kCentre);
   Write(TextAt(kSubtitleText), 322, 168 + sway, 17, kSoft, kCentre);
-  Write(TextAt(kStartText), 322, 388, 20, Fade(kWhite, 0.65f + 0.35f * std::sin(Game::clock * 4)), kCentre);
+  Write(TextAt(kStartText), 322, 388, 20, Fade(kWhite, 0.65f + 0.35f * std::sin(Game::clock * 4)),
+        kCentre);
   Write(TextAt(kControlsText), 322, 428, 13, kSoft, kCentre);
 }
 
 void WriteEnd() {
-  Write(TextAt(Game::newBest != 0 ? kNewBestText : kTimeUpText), 324, 140, 38, Game::newBest != 0 ? kWarm : kWhite, kCentre);
+  Write(TextAt(Game::newBest != 0 ? kNewBestText : kTimeUpText), 324, 140, 38,
+        Game::newBest != 0 ? kWarm : kWhite, kCentre);
   Line score;
   Write(AddNumber(score, Game::score), 326, 194, 56, kWhite, kCentre);
-  Write(TextAt(kAgainText), 322, 388, 20, Fade(kWhite, 0.65f + 0.35f * std::sin(Game::clock * 4)), kCentre);
+  Write(TextAt(kAgainText), 322, 388, 20, Fade(kWhite, 0.65f + 0.35f * std::sin(Game::clock * 4)),
+        kCentre);
 }
 
 }  // namespace

@@ -4,7 +4,8 @@
 namespace Scene {
 namespace {
 
-constexpr u32 kIslandFormat = 2;  // positions and coordinates in 1/256, normals in 1/64, all by index
+constexpr u32 kIslandFormat =
+    2;  // positions and coordinates in 1/256, normals in 1/64, all by index
 constexpr u32 kPhysical = 0x1FFFFFFF;
 
 struct Side {
@@ -15,14 +16,18 @@ constexpr Side kSides[4] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
 void DrawPillar(Vec foot, f32 turn, u32 first) {
   constexpr f32 kFoot = 0.62f, kTop = 0.46f, kHeight = 5.2f;
   const f32 c = std::cos(turn), s = std::sin(turn);
-  const auto around = [&](f32 x, f32 y, f32 z) { return foot + Vec{c * x + s * z, y, c * z - s * x}; };
+  const auto around = [&](f32 x, f32 y, f32 z) {
+    return foot + Vec{c * x + s * z, y, c * z - s * x};
+  };
   Draw::Begin(Draw::kQuads, 1, 16);
   for (u32 i = 0; i < 4; ++i) {
     const Side side = kSides[i];
     const f32 left = static_cast<f32>((first + i) % 4) / 4, right = left + 0.25f;
     const Vec normal{c * side.x + s * side.z, 0.06f, c * side.z - s * side.x};
     const auto corner = [&](f32 across, f32 half, f32 height, f32 u, f32 v) {
-      Draw::Lit(around((side.x + side.z * across) * half, height, (side.z - side.x * across) * half), normal, u, v);
+      Draw::Lit(
+          around((side.x + side.z * across) * half, height, (side.z - side.x * across) * half),
+          normal, u, v);
     };
     corner(-1, kTop, kHeight, left, 0);
     corner(1, kTop, kHeight, right, 0);
@@ -34,8 +39,10 @@ void DrawPillar(Vec foot, f32 turn, u32 first) {
   for (const Side& side : kSides) {
     const Vec normal = Unit(around(side.x, 1.2f, side.z) - foot);
     Draw::Lit(around(0, kHeight + 0.75f, 0), normal, 0.02f, 0.02f);
-    Draw::Lit(around((side.x - side.z) * kTop, kHeight, (side.z + side.x) * kTop), normal, 0.02f, 0.04f);
-    Draw::Lit(around((side.x + side.z) * kTop, kHeight, (side.z - side.x) * kTop), normal, 0.04f, 0.04f);
+    Draw::Lit(around((side.x - side.z) * kTop, kHeight, (side.z + side.x) * kTop), normal, 0.02f,
+              0.04f);
+    Draw::Lit(around((side.x + side.z) * kTop, kHeight, (side.z - side.x) * kTop), normal, 0.04f,
+              0.04f);
   }
 }
 
@@ -60,7 +67,8 @@ void DrawIsland(const Camera& camera) {
   Draw::Vertex(0xA4, Game::Asset(Assets::kIslandCoordinates) & kPhysical);
   Draw::Vertex(0xB4, 4);
   GX_HLE_FIFO_Write8(0x40);
-  GX_HLE_FIFO_Write32(Game::Asset(camera.mirrored ? Assets::kMirrorList : Assets::kIslandList) & kPhysical);
+  GX_HLE_FIFO_Write32(Game::Asset(camera.mirrored ? Assets::kMirrorList : Assets::kIslandList) &
+                      kPhysical);
   GX_HLE_FIFO_Write32(camera.mirrored ? Assets::kMirrorListSize : Assets::kIslandListSize);
 }
 
@@ -73,7 +81,9 @@ void DrawPillars(const Camera& camera) {
   Draw::LoadNormalMatrix(Draw::kModelMatrix, camera.view);
   // Blue runes, or golden ones after a new best score: two palettes in the processor's memory.
   const u32 palette = Game::gold > 0.5f ? 1 : 0;
-  Draw::Pixel(0x64, (Game::Asset(palette != 0 ? Assets::kGoldPalette : Assets::kBluePalette) & kPhysical) >> 5);
+  Draw::Pixel(
+      0x64,
+      (Game::Asset(palette != 0 ? Assets::kGoldPalette : Assets::kBluePalette) & kPhysical) >> 5);
   Draw::Pixel(0x65, 0x4000 | palette);
   Draw::Pixel(0x98, 0x800 | palette);
   Draw::Bind(0, {Game::Asset(Assets::kRuneTexture), 64, 64, 9});
@@ -88,7 +98,8 @@ void DrawPillars(const Camera& camera) {
   BeginGlows();
   for (u32 i = 0; i < Game::kPillars; ++i) {
     const f32 pulse = 0.6f + 0.4f * std::sin(Game::clock * 1.3f + static_cast<f32>(i) * 0.8f);
-    DrawGlow(camera, Game::Place(i) + Vec{0, 3, 0}, 6.5f, Shade(palette != 0 ? 0x5A3C10FF : 0x10305AFF, pulse));
+    DrawGlow(camera, Game::Place(i) + Vec{0, 3, 0}, 6.5f,
+             Shade(palette != 0 ? 0x5A3C10FF : 0x10305AFF, pulse));
   }
 }
 

@@ -23,7 +23,8 @@ u32 Shade(u32 colour, f32 strength) {
 void UseHaze(bool on) {
   constexpr f32 kBegin = 16, kEnd = 115;
   constexpr u32 kColour = 0xB0687A;
-  // The processor finds the distance as a / (b - depth) - c; its b has 24 bits between a half and one.
+  // The processor finds the distance as a / (b - depth) - c; its b has 24 bits between a half and
+  // one.
   constexpr f32 kA = kFar * kNear / ((kFar - kNear) * (kEnd - kBegin));
   constexpr f32 kB = kFar / (kFar - kNear);
   constexpr f32 kC = kBegin / (kEnd - kBegin);
@@ -75,14 +76,16 @@ void DrawSparks(const Camera& camera) {
   for (u32 i = 0; i < Game::kSparks; ++i) {
     const Game::Spark spark = Game::SparkAt(i);
     const f32 life = spark.life;
-    if (life > 0) DrawGlow(camera, spark.position, 0.2f + 0.5f * life, Shade(spark.colour, life * 1.4f));
+    if (life > 0)
+      DrawGlow(camera, spark.position, 0.2f + 0.5f * life, Shade(spark.colour, life * 1.4f));
   }
 }
 
 void DrawTrail(const Camera& camera) {
   for (u32 i = 1; i < Game::kTrail; ++i) {
     const f32 rest = 1 - static_cast<f32>(i) / Game::kTrail;
-    DrawGlow(camera, Game::TrailAt(i), 0.25f + 0.9f * rest, Shade(Game::dashTime > 0 ? 0x80F0FFFF : 0x3A9CE8FF, 0.20f * rest));
+    DrawGlow(camera, Game::TrailAt(i), 0.25f + 0.9f * rest,
+             Shade(Game::dashTime > 0 ? 0x80F0FFFF : 0x3A9CE8FF, 0.20f * rest));
   }
 }
 
@@ -104,7 +107,8 @@ void DrawLights(const Camera& camera) {
   const f32 darkness = 1 - std::min(static_cast<f32>(lw(Result::kLightAverage)) / 160, 1.0f);
   DrawGlow(camera, lantern, 4.5f + 2.5f * darkness, Shade(0x6A4018FF, flicker));
   DrawGlow(camera, lantern, 0.9f, 0xFFD890FF);
-  if (Game::sinceHit < 0.5f) DrawGlow(camera, orb, 8 * Game::sinceHit + 1, Shade(0xFF4030FF, 1 - 2 * Game::sinceHit));
+  if (Game::sinceHit < 0.5f)
+    DrawGlow(camera, orb, 8 * Game::sinceHit + 1, Shade(0xFF4030FF, 1 - 2 * Game::sinceHit));
 }
 
 }  // namespace Scene

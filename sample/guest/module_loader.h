@@ -11,8 +11,8 @@ inline constexpr u32 kMost = 4;
 
 // In a record, which lies in the module's own data.
 enum Offset : u32 {
-  kDraw = 0x00,       // function: r3 = the module's colour
-  kTime = 0x04,       // function of the game that the module may call
+  kDraw = 0x00,  // function: r3 = the module's colour
+  kTime = 0x04,  // function of the game that the module may call
   kColour = 0x08,
   kVariables = 0x0C,  // 32 bytes of the module's own, zero at first
   kNumber = 0x10,

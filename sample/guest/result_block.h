@@ -1,5 +1,5 @@
-// What the sample game counts about its own run, in guest memory. The end of a run prints it word by
-// word, and a test that holds the process reads it from there.
+// What the sample game counts about its own run, in guest memory. The end of a run prints it word
+// by word, and a test that holds the process reads it from there.
 #pragma once
 
 #include "platform/types.h"

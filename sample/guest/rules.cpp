@@ -12,11 +12,15 @@
 f32 Game::GroundHeight(f32 x, f32 z) {
   constexpr f32 kReach = 14, kStep = 0.875f;
   constexpr u32 kSide = 33;
-  const f32 column = std::clamp((x + kReach) / kStep, 0.0f, 31.999f), row = std::clamp((z + kReach) / kStep, 0.0f, 31.999f);
+  const f32 column = std::clamp((x + kReach) / kStep, 0.0f, 31.999f),
+            row = std::clamp((z + kReach) / kStep, 0.0f, 31.999f);
   const u32 left = static_cast<u32>(column), top = static_cast<u32>(row);
-  const auto height = [&](u32 i, u32 j) { return Fixed(Asset(Assets::kIslandPositions) + (j * kSide + i) * 6 + 2); };
+  const auto height = [&](u32 i, u32 j) {
+    return Fixed(Asset(Assets::kIslandPositions) + (j * kSide + i) * 6 + 2);
+  };
   const f32 u = column - static_cast<f32>(left), v = row - static_cast<f32>(top);
-  return Blend(Blend(height(left, top), height(left + 1, top), u), Blend(height(left, top + 1), height(left + 1, top + 1), u), v);
+  return Blend(Blend(height(left, top), height(left + 1, top), u),
+               Blend(height(left, top + 1), height(left + 1, top + 1), u), v);
 }
 
 namespace {
@@ -118,7 +122,8 @@ void RollOrb(const Controls& controls, f32 step) {
     dashRest = 1;
   }
   const f32 power = dashTime > 0 ? 2 : 1;
-  const Vec wish = walking != 0 ? Walk::WalkDirection(controls.right, controls.ahead) : Vec{controls.right, 0, -controls.ahead};
+  const Vec wish = walking != 0 ? Walk::WalkDirection(controls.right, controls.ahead)
+                                : Vec{controls.right, 0, -controls.ahead};
   speed = speed + wish * (24 * power * step);
   speed.x -= speed.x * 2 * step;
   speed.z -= speed.z * 2 * step;
@@ -144,7 +149,8 @@ void RollOrb(const Controls& controls, f32 step) {
   }
   const Vec way{speed.x * step, 0, speed.z * step};
   const f32 length = Length(way);
-  if (length > 0.0001f) orbTurn = Turned(Unit(Cross({0, 1, 0}, way)), length / kOrbRadius) * Matrix(orbTurn);
+  if (length > 0.0001f)
+    orbTurn = Turned(Unit(Cross({0, 1, 0}, way)), length / kOrbRadius) * Matrix(orbTurn);
   orb = at;
   orbSpeed = speed;
 }
@@ -161,9 +167,11 @@ void MoveLantern(const Controls& controls, f32 step) {
   Vec goal = Vec(orb) + Unit({speed.x, 0, speed.z}) * 2.5f;
   if (controls.pointing) {
     const Matrix view = View(eye, target);
-    const Vec ray{controls.pointerX * Scene::kHalfAngle * Scene::Aspect(), -controls.pointerY * Scene::kHalfAngle, -1};
+    const Vec ray{controls.pointerX * Scene::kHalfAngle * Scene::Aspect(),
+                  -controls.pointerY * Scene::kHalfAngle, -1};
     const auto& m = view.rows;
-    const Vec way{m[0][0] * ray.x + m[1][0] * ray.y + m[2][0] * ray.z, m[0][1] * ray.x + m[1][1] * ray.y + m[2][1] * ray.z,
+    const Vec way{m[0][0] * ray.x + m[1][0] * ray.y + m[2][0] * ray.z,
+                  m[0][1] * ray.x + m[1][1] * ray.y + m[2][1] * ray.z,
                   m[0][2] * ray.x + m[1][2] * ray.y + m[2][2] * ray.z};
     const Vec from = eye;
     if (way.y < -0.01f) goal = from + way * std::min((from.y - 0.5f) / -way.y, 40.0f);
@@ -197,8 +205,12 @@ void MoveFireflies(CpuContext* c, f32 step) {
     }
     Vec at = firefly.position;
     const f32 wander = clock * 0.9f + static_cast<f32>(i) * 2.4f;
-    Vec wish = Unit(Home(i) + Vec{2.2f * std::sin(wander), 0.4f * std::sin(wander * 1.7f), 2.2f * std::cos(wander * 0.8f)} - at);
-    if (phase == kPlaying && Length(light - at) < 3.5f) wish = Unit(light + Vec{0, 0.2f, 0} - at) * 4;
+    Vec wish = Unit(Home(i) +
+                    Vec{2.2f * std::sin(wander), 0.4f * std::sin(wander * 1.7f),
+                        2.2f * std::cos(wander * 0.8f)} -
+                    at);
+    if (phase == kPlaying && Length(light - at) < 3.5f)
+      wish = Unit(light + Vec{0, 0.2f, 0} - at) * 4;
     if (callTime > 0) wish = Unit(ball - at) * 5;
     Vec speed = firefly.speed;
     speed = Blend(speed, wish, 1 - std::exp(-4 * step));

@@ -12,16 +12,17 @@ using namespace Scene;
 void UsePerspective(bool mirrored) {
   constexpr f32 kDepth = -kNear / (kFar - kNear);
   const f32 across = mirrored ? kMirrorAcross : 1, down = mirrored ? kMirrorDown : 1;
-  Draw::Transform(0x1020, {Draw::Bits(across / (kHalfAngle * Aspect())), 0, Draw::Bits(down / kHalfAngle), 0,
-                           Draw::Bits(kDepth), Draw::Bits(kDepth * kFar), 0});
+  Draw::Transform(
+      0x1020, {Draw::Bits(across / (kHalfAngle * Aspect())), 0, Draw::Bits(down / kHalfAngle), 0,
+               Draw::Bits(kDepth), Draw::Bits(kDepth * kFar), 0});
 }
 
 // Colour, how it fades (with the distance and its square), place in the world.
 void PlaceLight(u32 number, u32 colour, f32 linear, f32 square, Vec at, const Camera& camera) {
   const Vec p = Transform(camera.view, at);
   Draw::Transform(0x600 + number * 0x10,
-                  {0, 0, 0, colour, Draw::Bits(1), 0, 0, Draw::Bits(1), Draw::Bits(linear), Draw::Bits(square),
-                   Draw::Bits(p.x), Draw::Bits(p.y), Draw::Bits(p.z), 0, 0, 0});
+                  {0, 0, 0, colour, Draw::Bits(1), 0, 0, Draw::Bits(1), Draw::Bits(linear),
+                   Draw::Bits(square), Draw::Bits(p.x), Draw::Bits(p.y), Draw::Bits(p.z), 0, 0, 0});
 }
 
 void PlaceLights(const Camera& camera) {
@@ -61,8 +62,9 @@ void UseCorner(u32 width, u32 height, u32 pointSize) {
   constexpr u32 kOrigin = 342;  // of the processor's coordinates
   constexpr u32 kDepthRange = 0x4B7FFFFF;
   const f32 halfWidth = static_cast<f32>(width) / 2, halfHeight = static_cast<f32>(height) / 2;
-  Draw::Transform(0x101A, {Draw::Bits(halfWidth), Draw::Bits(-halfHeight), kDepthRange, Draw::Bits(kOrigin + halfWidth),
-                           Draw::Bits(kOrigin + halfHeight), kDepthRange});
+  Draw::Transform(0x101A,
+                  {Draw::Bits(halfWidth), Draw::Bits(-halfHeight), kDepthRange,
+                   Draw::Bits(kOrigin + halfWidth), Draw::Bits(kOrigin + halfHeight), kDepthRange});
   Draw::Pixel(0x21, (kOrigin + width - 1) << 12 | (kOrigin + height - 1));
   Draw::Pixel(0x22, pointSize << 8 | pointSize / 2);
 }
@@ -75,7 +77,7 @@ void KeepMirrorImage() {
   Draw::Pixel(0x4A, (kMirrorHeight - 1) << 10 | (kMirrorWidth - 1));
   Draw::Pixel(0x4B, (kMirror & 0x1FFFFFFF) >> 5);
   Draw::Pixel(0x4D, kMirrorWidth / 4);  // tiles of 32 bytes in a row
-  Draw::Pixel(0x52, 0x10843);  // RGB565, then clear
+  Draw::Pixel(0x52, 0x10843);           // RGB565, then clear
 }
 
 // Copies the picture's middle into memory, where the processor can read it some frames later.

@@ -1,4 +1,5 @@
-// The picture, part by part. Each part sets the states that it needs; the scene's order is in scene.cpp.
+// The picture, part by part. Each part sets the states that it needs; the scene's order is in
+// scene.cpp.
 #pragma once
 
 #include "drawing.h"
@@ -6,7 +7,8 @@
 
 namespace Scene {
 
-// Where the picture is seen from. The water's mirror image is drawn first, with everything upside down.
+// Where the picture is seen from. The water's mirror image is drawn first, with everything upside
+// down.
 struct Camera {
   Matrix view;
   bool mirrored;
@@ -25,10 +27,11 @@ inline constexpr f32 kMirrorAcross = 320.0f / kMirrorWidth, kMirrorDown = 240.0f
 // How bright its middle is, 64 by 64 points.
 inline constexpr u32 kLightMeter = 0x80A40000;
 
-u32 Fade(u32 colour, f32 alpha);       // the colour with this alpha, 0..1
-u32 Shade(u32 colour, f32 strength);   // the colour darkened to this strength, as light needs it
+u32 Fade(u32 colour, f32 alpha);      // the colour with this alpha, 0..1
+u32 Shade(u32 colour, f32 strength);  // the colour darkened to this strength, as light needs it
 
-// Lights: squares that face the viewer, added to what is behind them. Their places are in the world.
+// Lights: squares that face the viewer, added to what is behind them. Their places are in the
+// world.
 void BeginGlows();
 void DrawGlow(const Camera& camera, Vec at, f32 size, u32 colour);
 

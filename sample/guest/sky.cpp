@@ -11,17 +11,20 @@ constexpr f32 kDome = 90;
 constexpr f32 kTurn = 6.2831853f;
 
 struct Band {
-  f32 height;  // sine of the angle above the horizon
+  f32 height;      // sine of the angle above the horizon
   u32 east, west;  // colours away from the sunset and towards it
 };
-constexpr Band kBands[] = {{-1.0f, 0x141430FF, 0x141430FF},  {-0.25f, 0x2C2A50FF, 0x5C4468FF}, {0.0f, 0x5C4270FF, 0xFFB07AFF}, {0.06f, 0x503D74FF, 0xF2887CFF},
-                           {0.18f, 0x39346CFF, 0x9A5486FF},  {0.42f, 0x222555FF, 0x3E3270FF}, {1.0f, 0x101335FF, 0x141840FF}};
+constexpr Band kBands[] = {{-1.0f, 0x141430FF, 0x141430FF}, {-0.25f, 0x2C2A50FF, 0x5C4468FF},
+                           {0.0f, 0x5C4270FF, 0xFFB07AFF},  {0.06f, 0x503D74FF, 0xF2887CFF},
+                           {0.18f, 0x39346CFF, 0x9A5486FF}, {0.42f, 0x222555FF, 0x3E3270FF},
+                           {1.0f, 0x101335FF, 0x141840FF}};
 constexpr u32 kSegments = 24;
 
 u32 MixColours(u32 a, u32 b, f32 t) {
   u32 mixed = 0;
   for (u32 shift = 0; shift < 32; shift += 8) {
-    const f32 value = Blend(static_cast<f32>(a >> shift & 255), static_cast<f32>(b >> shift & 255), t);
+    const f32 value =
+        Blend(static_cast<f32>(a >> shift & 255), static_cast<f32>(b >> shift & 255), t);
     mixed |= static_cast<u32>(value + 0.5f) << shift;
   }
   return mixed;
@@ -50,11 +53,13 @@ void DrawHills() {
     Draw::Begin(Draw::kTriangleStrip, 0, (kPoints + 1) * 2);
     for (u32 i = 0; i <= kPoints; ++i) {
       const f32 angle = kTurn * static_cast<f32>(i) / kPoints;
-      const f32 slow = std::sin(angle * 3 + static_cast<f32>(range) * 2), fast = std::sin(angle * 11 + slow * 2);
+      const f32 slow = std::sin(angle * 3 + static_cast<f32>(range) * 2),
+                fast = std::sin(angle * 11 + slow * 2);
       const f32 height = (range == 0 ? 5.2f : 2.6f) + 2.0f * slow + 0.9f * fast;
       const Vec foot = Vec{std::sin(angle), 0, std::cos(angle)} * (range == 0 ? 86.0f : 78.0f);
       const f32 towardsSunset = 0.5f - 0.5f * std::cos(angle);
-      const u32 top = range == 0 ? MixColours(0x463866FF, 0xA8627EFF, towardsSunset) : MixColours(0x302C52FF, 0x6E4468FF, towardsSunset);
+      const u32 top = range == 0 ? MixColours(0x463866FF, 0xA8627EFF, towardsSunset)
+                                 : MixColours(0x302C52FF, 0x6E4468FF, towardsSunset);
       Draw::Coloured(foot + Vec{0, std::max(height, 0.4f), 0}, top);
       Draw::Coloured(foot + Vec{0, -2, 0}, MixColours(top, 0xC88088FF, 0.35f));
     }
@@ -70,7 +75,8 @@ void DrawStars() {
     return static_cast<f32>(seed >> 8) / 16777216.0f;
   };
   for (u32 i = 0; i < kStars; ++i) {
-    const f32 angle = kTurn * next(), height = 0.16f + 0.8f * next() * next(), flat = std::sqrt(1 - height * height);
+    const f32 angle = kTurn * next(), height = 0.16f + 0.8f * next() * next(),
+              flat = std::sqrt(1 - height * height);
     const f32 twinkle = 0.55f + 0.45f * std::sin(Game::clock * (1 + 2 * next()) + 40 * next());
     Draw::Coloured(Vec{std::sin(angle) * flat, height, std::cos(angle) * flat} * kDome,
                    Shade(0xFFF4E0FF, twinkle * std::min(1.0f, height * 2.5f)));
@@ -79,13 +85,15 @@ void DrawStars() {
 
 void DrawComets(const Camera& camera, u32 colour) {
   for (u32 i = 0; i < 3; ++i) {
-    const f32 period = 7 + 3 * static_cast<f32>(i), time = std::fmod(Game::clock + 3.1f * static_cast<f32>(i), period);
+    const f32 period = 7 + 3 * static_cast<f32>(i),
+              time = std::fmod(Game::clock + 3.1f * static_cast<f32>(i), period);
     if (time > 1.6f) continue;
     const f32 light = std::sin(time / 1.6f * 3.14159f), path = time * 14;
     const Vec head = Vec{-26 + 22 * static_cast<f32>(i) + path, 40 - path * 0.45f, -62};
     for (u32 step = 0; step < 10; ++step) {
       const f32 behind = static_cast<f32>(step);
-      DrawGlow(camera, head + Vec{-0.9f, 0.4f, 0} * behind, 1.7f - 0.14f * behind, Shade(colour, light * (1 - behind / 10)));
+      DrawGlow(camera, head + Vec{-0.9f, 0.4f, 0} * behind, 1.7f - 0.14f * behind,
+               Shade(colour, light * (1 - behind / 10)));
     }
   }
 }

@@ -178,7 +178,8 @@ G(80012160) {
   CALL(80012140);
 }
 
-// One of the two threads that take turns. r3 = its number, which it keeps in registers of every kind.
+// One of the two threads that take turns. r3 = its number, which it keeps in registers of every
+// kind.
 G(80012170) {
   const Frame frame(c, 0x20);
   const u32 number = r(3);

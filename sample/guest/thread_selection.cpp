@@ -1,6 +1,6 @@
 // Which thread runs: the run queues, the selection among them, and the ways to wait.
-#include "result_block.h"
 #include "guest_system.h"
+#include "result_block.h"
 #include "sample_calls.h"
 
 namespace {
@@ -83,8 +83,8 @@ void RunNextThread(CpuContext* c) {
 }  // namespace
 
 // Selects the thread to run. r3 = 1 gives way to threads of the same priority. Interrupts are off.
-// When another thread is chosen, this returns once the caller's thread is chosen again: its registers
-// then come from its record, and r3 = 1 says so.
+// When another thread is chosen, this returns once the caller's thread is chosen again: its
+// registers then come from its record, and r3 = 1 says so.
 G(804E6BD4) {
   if (OS_HLE_ShouldDeferKelvaneScheduler()) return;
   if (static_cast<s32>(lw(kSelectionDisabled)) > 0) {

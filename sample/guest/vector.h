@@ -53,9 +53,12 @@ constexpr Matrix Scaled(Vec by) { return {{{by.x, 0, 0, 0}, {0, by.y, 0, 0}, {0,
 // Turned around an axis of length 1.
 inline Matrix Turned(Vec axis, f32 angle) {
   const f32 c = std::cos(angle), s = std::sin(angle), k = 1 - c;
-  return {{{c + axis.x * axis.x * k, axis.x * axis.y * k - axis.z * s, axis.x * axis.z * k + axis.y * s, 0},
-           {axis.y * axis.x * k + axis.z * s, c + axis.y * axis.y * k, axis.y * axis.z * k - axis.x * s, 0},
-           {axis.z * axis.x * k - axis.y * s, axis.z * axis.y * k + axis.x * s, c + axis.z * axis.z * k, 0}}};
+  return {{{c + axis.x * axis.x * k, axis.x * axis.y * k - axis.z * s,
+            axis.x * axis.z * k + axis.y * s, 0},
+           {axis.y * axis.x * k + axis.z * s, c + axis.y * axis.y * k,
+            axis.y * axis.z * k - axis.x * s, 0},
+           {axis.z * axis.x * k - axis.y * s, axis.z * axis.y * k + axis.x * s,
+            c + axis.z * axis.z * k, 0}}};
 }
 
 // The view from an eye towards a point, with y upwards. The viewer looks along -z.

@@ -1,5 +1,5 @@
-// The picture's way to the screen: the video interface, the graphics processor's first state, and the
-// end of each frame.
+// The picture's way to the screen: the video interface, the graphics processor's first state, and
+// the end of each frame.
 #include "drawing.h"
 #include "guest_system.h"
 
@@ -18,10 +18,11 @@ G(80012200) {
   PPC_WriteSpr(921, 0x0C008000);  // where the pipe is
 
   for (const u32 word :
-       {0x00000010u, 0x01666666u, 0x02666666u, 0x03666666u, 0x04666666u, 0x20156156u, 0x213D5335u, 0x5902ACABu, 0x2200180Cu,
-        0x40000017u, 0x41000118u, 0x42000000u, 0x43000000u, 0xF33F0000u, 0xF4000000u, 0xF5000000u, 0xF1000000u, 0x28000000u,
-        0xC008FFFAu, 0xC108FFD0u, 0x10000000u, 0xF6000004u, 0xF700000Eu, 0xF8000000u, 0xF900000Cu, 0xFA000005u, 0xFB00000Du,
-        0xFC00000Au, 0xFD00000Eu, 0x4F00FF10u, 0x50001830u, 0x51FFFFFFu, 0x53595000u, 0x54000015u}) {
+       {0x00000010u, 0x01666666u, 0x02666666u, 0x03666666u, 0x04666666u, 0x20156156u, 0x213D5335u,
+        0x5902ACABu, 0x2200180Cu, 0x40000017u, 0x41000118u, 0x42000000u, 0x43000000u, 0xF33F0000u,
+        0xF4000000u, 0xF5000000u, 0xF1000000u, 0x28000000u, 0xC008FFFAu, 0xC108FFD0u, 0x10000000u,
+        0xF6000004u, 0xF700000Eu, 0xF8000000u, 0xF900000Cu, 0xFA000005u, 0xFB00000Du, 0xFC00000Au,
+        0xFD00000Eu, 0x4F00FF10u, 0x50001830u, 0x51FFFFFFu, 0x53595000u, 0x54000015u}) {
     Draw::Pixel(word);
   }
   Draw::Transform(0x101A, {0x43A00000, 0xC3700000, 0x4B7FFFFF, 0x44258000, 0x44118000, 0x4B7FFFFF});
@@ -50,7 +51,8 @@ G(80012400) {
   sth(0xCC000002, 0x0011);
 }
 
-// Shows what was drawn: copies it out, tells the host and waits for the processor and the next retrace.
+// Shows what was drawn: copies it out, tells the host and waits for the processor and the next
+// retrace.
 G(80012230) {
   const Frame frame(c, 0x10);
   const u32 buffer = lw(kNextFrameBuffer) == kFrameBuffers[0] ? kFrameBuffers[1] : kFrameBuffers[0];

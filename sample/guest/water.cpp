@@ -7,10 +7,11 @@
 namespace Scene {
 namespace {
 
-// Where a point of the water lies in the mirror image, as a texture coordinate: the same place as on
-// the screen, since the surface maps onto itself.
+// Where a point of the water lies in the mirror image, as a texture coordinate: the same place as
+// on the screen, since the surface maps onto itself.
 Matrix MirrorPlace(const Matrix& view) {
-  const f32 across = 0.5f * kMirrorAcross / (kHalfAngle * Aspect()), down = -0.5f * kMirrorDown / kHalfAngle;
+  const f32 across = 0.5f * kMirrorAcross / (kHalfAngle * Aspect()),
+            down = -0.5f * kMirrorDown / kHalfAngle;
   Matrix place;
   for (int column = 0; column < 4; ++column) {
     const f32 depth = -view.rows[2][column];
@@ -48,26 +49,31 @@ void DrawWater(const Camera& camera) {
   Draw::UseBlending(Draw::kReplace);
   Draw::LoadMatrix(Draw::kModelMatrix, camera.view);
 
-  // Both coordinates come from the position: the mirror's with a division, the ripples' with a drift.
+  // Both coordinates come from the position: the mirror's with a division, the ripples' with a
+  // drift.
   Draw::LoadMatrix(Draw::kTextureMatrix, MirrorPlace(camera.view));
   const f32 time = Game::clock;
-  Draw::LoadMatrix(Draw::kSecondTextureMatrix, {{{0.11f, 0, 0.02f, time * 0.021f}, {-0.02f, 0, 0.16f, time * 0.034f}, {0, 0, 0, 1}}});
-  Draw::Transform(0x1018, {Draw::kTextureMatrix << 6 | Draw::kSecondTextureMatrix << 12 | 0x3CF00000});
+  Draw::LoadMatrix(
+      Draw::kSecondTextureMatrix,
+      {{{0.11f, 0, 0.02f, time * 0.021f}, {-0.02f, 0, 0.16f, time * 0.034f}, {0, 0, 0, 1}}});
+  Draw::Transform(0x1018,
+                  {Draw::kTextureMatrix << 6 | Draw::kSecondTextureMatrix << 12 | 0x3CF00000});
   Draw::Transform(0x103F, {2});
   Draw::Transform(0x1040, {0x006, 0x004});
   Draw::Transform(0x1050, {0x3D, 0x3D});
 
   Draw::Bind(0, {kMirror, kMirrorWidth, kMirrorHeight, 4, 0x90});
   Draw::Bind(1, {Game::Asset(Assets::kRippleTexture), 64, 64, 3});
-  Draw::Pixel(0x00, 0x10012);     // two coordinates, one colour, one indirect stage
+  Draw::Pixel(0x00, 0x10012);  // two coordinates, one colour, one indirect stage
   Draw::Pixel(0x28, 0x40);
-  Draw::Pixel(0x27, 0x09);        // it reads map 1 at coordinate 1
+  Draw::Pixel(0x27, 0x09);  // it reads map 1 at coordinate 1
   Draw::Pixel(0x25, 0);
-  Draw::Pixel(0x06, 0x400200);    // and moves the other coordinate by up to some texels
+  Draw::Pixel(0x06, 0x400200);  // and moves the other coordinate by up to some texels
   Draw::Pixel(0x07, 0xD00000);
   Draw::Pixel(0x08, 0);
   Draw::Pixel(0x10, 0x270);
-  Draw::Pixel(0xC0, 0x08A8BF);    // from the water's own colour to the mirror's, by the vertex's alpha
+  Draw::Pixel(0xC0,
+              0x08A8BF);  // from the water's own colour to the mirror's, by the vertex's alpha
   Draw::Pixel(0xC1, 0x08FFD0);
   DrawSurface(Game::eye);
   Draw::Pixel(0x10, 0);

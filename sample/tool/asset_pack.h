@@ -1,5 +1,5 @@
-// The game's art as one block of bytes, and where each piece lies in it. The guest finds the pieces by
-// the generated offsets, in the executable's own copy and in the file on the disc alike.
+// The game's art as one block of bytes, and where each piece lies in it. The guest finds the pieces
+// by the generated offsets, in the executable's own copy and in the file on the disc alike.
 #pragma once
 
 #include <string>
@@ -18,7 +18,8 @@ class AssetPack {
   // The graphics processor takes textures and arrays at multiples of 32 bytes.
   void Add(std::string name, std::span<const u8> bytes) {
     bytes_.AlignTo(32);
-    assets_.push_back({std::move(name), static_cast<u32>(bytes_.Size()), static_cast<u32>(bytes.size())});
+    assets_.push_back(
+        {std::move(name), static_cast<u32>(bytes_.Size()), static_cast<u32>(bytes.size())});
     bytes_.PutAt(bytes_.Size(), bytes);
   }
   std::vector<u8> Bytes() const {

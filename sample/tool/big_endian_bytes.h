@@ -21,9 +21,7 @@ class BigEndianBytes {
   }
   // Grows the bytes with zeros where the offset lies behind them.
   template <typename T>
-  void PutAt(size_t offset, T value)
-    requires std::is_integral_v<T>
-  {
+  void PutAt(size_t offset, T value) requires std::is_integral_v<T> {
     Grow(offset + sizeof(T));
     StoreBigEndian<T>(bytes_.data() + offset, value);
   }
@@ -35,7 +33,9 @@ class BigEndianBytes {
     PutAt(offset, std::span(reinterpret_cast<const u8*>(text.data()), text.size()));
   }
   void Grow(size_t size) { bytes_.resize(std::max(bytes_.size(), size)); }
-  void AlignTo(size_t alignment) { bytes_.resize((bytes_.size() + alignment - 1) / alignment * alignment); }
+  void AlignTo(size_t alignment) {
+    bytes_.resize((bytes_.size() + alignment - 1) / alignment * alignment);
+  }
 
   size_t Size() const { return bytes_.size(); }
   const std::vector<u8>& Bytes() const { return bytes_; }

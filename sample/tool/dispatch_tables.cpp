@@ -15,7 +15,8 @@ void WriteDeclarations(const FunctionList& list, const std::filesystem::path& fo
     file.Line("extern \"C\" void func_{:08X}(CpuContext*);  // {}", f.address, f.name);
   }
   for (const ModuleFunction& f : list.moduleFunctions) {
-    file.Line("extern \"C\" void rso{}_func_{:08X}(CpuContext*);  // {}", f.module, f.address, f.name);
+    file.Line("extern \"C\" void rso{}_func_{:08X}(CpuContext*);  // {}", f.module, f.address,
+              f.name);
   }
   file.Line("");
   for (const GuestFunction& f : list.functions) {
@@ -27,19 +28,23 @@ void WriteDeclarations(const FunctionList& list, const std::filesystem::path& fo
   file.Write();
 }
 
-void WriteRegistrationUnit(const FunctionList& list, u32 unit, const std::filesystem::path& folder) {
+void WriteRegistrationUnit(const FunctionList& list, u32 unit,
+                           const std::filesystem::path& folder) {
   SourceFile file(folder / fmt::format("registration_{:02}.cpp", unit));
   file.Line("#include \"guest_functions.h\"\n\nnamespace {{\n");
   file.Line("constexpr BulkTranslatedFunctionRecord kRecords[] = {{");
   size_t count = 0;
   for (size_t i = unit; i < list.functions.size(); i += kRegistrationUnits, ++count) {
     const GuestFunction& f = list.functions[i];
-    file.Line("    {{0x{0:08X}, \"func_{0:08X}\", func_{0:08X}, 0, {1}, 0x{2:08X}, 0, 0, 0}},", f.address,
-              f.savedFprs == 0 ? 1 : 0, f.savedFprs);
+    file.Line("    {{0x{0:08X}, \"func_{0:08X}\", func_{0:08X}, 0, {1}, 0x{2:08X}, 0, 0, 0}},",
+              f.address, f.savedFprs == 0 ? 1 : 0, f.savedFprs);
   }
   if (count == 0) file.Line("    {{}},");
   file.Line("}};\n");
-  file.Line("[[maybe_unused]] const bool kRegistered = (RegisterBulkTranslatedFunctions(kRecords, {}), true);", count);
+  file.Line(
+      "[[maybe_unused]] const bool kRegistered = (RegisterBulkTranslatedFunctions(kRecords, {}), "
+      "true);",
+      count);
   file.Line("\n}}  // namespace");
   file.Write();
 }
@@ -71,8 +76,11 @@ void WriteDispatchTable(const FunctionList& list, const std::filesystem::path& f
     }
   }
   file.Line("}};\n");
-  file.Line("constexpr StaticIndirectDispatchTable kTable = {{\"base\", kSegments, kEntries, {}}};", list.functions.size());
-  file.Line("[[maybe_unused]] const bool kRegistered = (RegisterStaticIndirectDispatchTable(&kTable), true);");
+  file.Line("constexpr StaticIndirectDispatchTable kTable = {{\"base\", kSegments, kEntries, {}}};",
+            list.functions.size());
+  file.Line(
+      "[[maybe_unused]] const bool kRegistered = (RegisterStaticIndirectDispatchTable(&kTable), "
+      "true);");
   file.Line("\n}}  // namespace");
   file.Write();
 }

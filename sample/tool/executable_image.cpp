@@ -50,9 +50,11 @@ std::vector<u8> Returns(size_t count) {
 
 }  // namespace
 
-void WriteExecutableImage(FunctionList& list, const AssetPack& assets, const std::filesystem::path& folder) {
+void WriteExecutableImage(FunctionList& list, const AssetPack& assets,
+                          const std::filesystem::path& folder) {
   const std::vector<u8> data = assets.Bytes();
-  if (data.size() > kDataEnd - kData) throw std::runtime_error("the assets don't fit into the executable");
+  if (data.size() > kDataEnd - kData)
+    throw std::runtime_error("the assets don't fit into the executable");
 
   const std::vector<u8> empty(32);
   const Section sections[] = {
@@ -77,24 +79,33 @@ void WriteExecutableImage(FunctionList& list, const AssetPack& assets, const std
   }
   source.Line("\nconstexpr EmbeddedSection kSections[] = {{");
   for (const Section& section : sections) {
-    source.Line("    {{\"{0}\", 0x{1:08X}, {2}, sizeof {2}}},", section.name, section.address, section.array);
+    source.Line("    {{\"{0}\", 0x{1:08X}, {2}, sizeof {2}}},", section.name, section.address,
+                section.array);
   }
   source.Line("}};\n\n}}  // namespace\n");
-  source.Line("extern \"C\" void InitializeDataSections() {{ LoadEmbeddedSections(kSections, std::size(kSections)); }}");
-  source.Line("extern \"C\" bool IsDataSectionsInitialized() {{ return EmbeddedSectionsLoaded(); }}\n");
+  source.Line(
+      "extern \"C\" void InitializeDataSections() {{ LoadEmbeddedSections(kSections, "
+      "std::size(kSections)); }}");
+  source.Line(
+      "extern \"C\" bool IsDataSectionsInitialized() {{ return EmbeddedSectionsLoaded(); }}\n");
   source.Line("const char* const kVrkSetupVersion = \"\";\n");
   source.Line("const RuntimeProductDescriptor& RuntimeProduct::Active() {{");
-  source.Line("  static constexpr RuntimeProductDescriptor descriptor{{0, \"Skelmar_3 PC\"}};\n  return descriptor;\n}}");
+  source.Line(
+      "  static constexpr RuntimeProductDescriptor descriptor{{0, \"Skelmar_3 PC\"}};\n  return "
+      "descriptor;\n}}");
   source.Write();
 
   SourceFile texts(folder / "guest_texts.h");
   texts.Line("// Generated: where the executable's texts lie in guest memory.");
   texts.Line("#pragma once\n\n#include \"platform/types.h\"\n");
-  for (const GuestText& text : list.texts) texts.Line("inline constexpr u32 k{} = 0x{:08X};", text.name, text.address);
+  for (const GuestText& text : list.texts)
+    texts.Line("inline constexpr u32 k{} = 0x{:08X};", text.name, text.address);
   texts.Write();
 
   SourceFile places(folder / "guest_assets.h");
-  places.Line("// Generated: where the game's art lies. Offsets hold in the executable's copy and in the disc's file.");
+  places.Line(
+      "// Generated: where the game's art lies. Offsets hold in the executable's copy and in the "
+      "disc's file.");
   places.Line("#pragma once\n\n#include \"platform/types.h\"\n\nnamespace Assets {{\n");
   places.Line("inline constexpr u32 kEmbedded = 0x{:08X};", kData);
   places.Line("inline constexpr u32 kSize = 0x{:X};\n", data.size());

@@ -8,5 +8,7 @@
 #include "tool/asset_pack.h"
 #include "tool/function_list.h"
 
-// Gives every text its guest address, then writes the sections and where texts and assets lie in them.
-void WriteExecutableImage(FunctionList& list, const AssetPack& assets, const std::filesystem::path& folder);
+// Gives every text its guest address, then writes the sections and where texts and assets lie in
+// them.
+void WriteExecutableImage(FunctionList& list, const AssetPack& assets,
+                          const std::filesystem::path& folder);

@@ -16,12 +16,13 @@ constexpr u32 kImageSize = 0x140;
 
 constexpr u32 kCode[] = {
     // 00 prolog: hands the module's record to the game
-    0x9421FFF0, 0x7C0802A6, 0x90010014, 0x3C600000, 0x38630000, 0x48000001, 0x80010014, 0x7C0803A6, 0x38210010,
-    0x4E800020,
+    0x9421FFF0, 0x7C0802A6, 0x90010014, 0x3C600000, 0x38630000, 0x48000001, 0x80010014, 0x7C0803A6,
+    0x38210010, 0x4E800020,
     // 28 epilog: takes it back
     0x9421FFF0, 0x7C0802A6, 0x90010014, 0x48000001, 0x80010014, 0x7C0803A6, 0x38210010, 0x4E800020,
     // 48 draw: asks for the colour
-    0x9421FFF0, 0x7C0802A6, 0x90010014, 0x48000001, 0x80010014, 0x7C0803A6, 0x38210010, 0x4E800020, 0x60000000,
+    0x9421FFF0, 0x7C0802A6, 0x90010014, 0x48000001, 0x80010014, 0x7C0803A6, 0x38210010, 0x4E800020,
+    0x60000000,
     // 6C colour: reads it from the record
     0x3C600000, 0x38630000, 0x80630000, 0x4E800020};
 constexpr u32 kEpilog = 0x28;
@@ -61,14 +62,16 @@ std::vector<Section> Sections(const ModulePlan& plan) {
   BigEndianBytes record(kSectionSize);
   record.PutAt<u32>(0x08, plan.colour);
   record.PutAt<u32>(0x10, plan.number);
-  std::vector<Section> sections = {{}, {CodeOffset(plan), code.Bytes()}, {kDataOffset, record.Bytes()},
+  std::vector<Section> sections = {{},
+                                   {CodeOffset(plan), code.Bytes()},
+                                   {kDataOffset, record.Bytes()},
                                    {kVariablesOffset, std::vector<u8>(kSectionSize)}};
   sections.resize(sections.size() + plan.emptySections);
   return sections;
 }
 
-// Over the bytes that no loader changes. The fields of the file hold zeros but for the instructions'
-// own bits, which count.
+// Over the bytes that no loader changes. The fields of the file hold zeros but for the
+// instructions' own bits, which count.
 std::string Digest(Section section, u32 number) {
   for (const Relocation& relocation : kRelocations) {
     if (relocation.section != number) continue;
@@ -85,8 +88,8 @@ void WriteDescriptor(const ModulePlan& plan, const FunctionList& list, SourceFil
   const std::vector<Section> sections = Sections(plan);
   file.Line("constexpr KelvaneRsoSection kSections_{}[] = {{", plan.number);
   for (u32 i = 0; i < sections.size(); ++i) {
-    file.Line("    {{0x{:08X}, 0x{:X}, \"{}\"}},", kNominalBase + sections[i].offset, sections[i].bytes.size(),
-              Digest(sections[i], i));
+    file.Line("    {{0x{:08X}, 0x{:X}, \"{}\"}},", kNominalBase + sections[i].offset,
+              sections[i].bytes.size(), Digest(sections[i], i));
   }
   file.Line("}};\nconstexpr KelvaneRsoFunction kFunctions_{}[] = {{", plan.number);
   u32 functions = 0;
@@ -96,9 +99,10 @@ void WriteDescriptor(const ModulePlan& plan, const FunctionList& list, SourceFil
     ++functions;
   }
   file.Line("}};\nconstexpr KelvaneRsoModule kModule_{} = {{", plan.number);
-  file.Line("    {}, 0x{:X}, 1, 0, 0x{:X}, \"{}\", \"\",", plan.number, kImageSize, CodeOffset(plan), plan.name);
-  file.Line("    kSections_{0}, {1}, kRelocations, {2}, kFunctions_{0}, {3}}};\n", plan.number, sections.size(),
-            std::size(kRelocations), functions);
+  file.Line("    {}, 0x{:X}, 1, 0, 0x{:X}, \"{}\", \"\",", plan.number, kImageSize,
+            CodeOffset(plan), plan.name);
+  file.Line("    kSections_{0}, {1}, kRelocations, {2}, kFunctions_{0}, {3}}};\n", plan.number,
+            sections.size(), std::size(kRelocations), functions);
 }
 
 }  // namespace
@@ -119,7 +123,8 @@ std::vector<u8> BuildModuleFile(const ModulePlan& plan) {
     file.PutAt(sections[i].offset, sections[i].bytes);
   }
   for (const Relocation& r : kRelocations) {
-    for (const u32 word : {r.section, r.offset, r.type, r.targetSection, r.addend, r.absoluteTarget, r.absolute}) {
+    for (const u32 word :
+         {r.section, r.offset, r.type, r.targetSection, r.addend, r.absoluteTarget, r.absolute}) {
       file.Put(word);
     }
   }
@@ -131,8 +136,8 @@ void WriteModuleDescriptors(const FunctionList& list, const std::filesystem::pat
   file.Line("#include \"guest_functions.h\"\n#include \"rso_modules.h\"\n\nnamespace {{\n");
   file.Line("constexpr KelvaneRsoRelocation kRelocations[] = {{");
   for (const Relocation& r : kRelocations) {
-    file.Line("    {{{}, 0x{:X}, {}, {}, 0x{:X}, 0x{:08X}, {}}},", r.section, r.offset, u32{r.type}, r.targetSection,
-              r.addend, r.absoluteTarget, r.absolute);
+    file.Line("    {{{}, 0x{:X}, {}, {}, 0x{:X}, 0x{:08X}, {}}},", r.section, r.offset, u32{r.type},
+              r.targetSection, r.addend, r.absoluteTarget, r.absolute);
   }
   file.Line("}};\n");
   for (const ModulePlan& plan : kModules) WriteDescriptor(plan, list, file);

@@ -99,8 +99,8 @@ int main(int argc, char** argv) {
   }
   setenv("SDL_AUDIO_DRIVER", "disk", 1);
   setenv("SDL_AUDIO_DISK_OUTPUT_FILE", pipeName.c_str(), 1);
-  // The pipe gives the pace. The driver waits for it with the device locked, so it also has to sleep:
-  // a program that closes its output would not get the lock for seconds.
+  // The pipe gives the pace. The driver waits for it with the device locked, so it also has to
+  // sleep: a program that closes its output would not get the lock for seconds.
   setenv("SDL_AUDIO_DISK_TIMESCALE", "0.5", 1);
   const pid_t program = fork();
   if (program == 0) {

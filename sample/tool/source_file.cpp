@@ -25,7 +25,8 @@ void WriteIfChanged(const std::filesystem::path& path, std::span<const u8> bytes
   }
   std::filesystem::create_directories(path.parent_path());
   std::ofstream output(path, std::ios::binary);
-  output.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+  output.write(reinterpret_cast<const char*>(bytes.data()),
+               static_cast<std::streamsize>(bytes.size()));
   output.close();
   if (!output) throw std::runtime_error(fmt::format("cannot write {}", path.string()));
 }

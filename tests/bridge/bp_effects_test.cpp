@@ -1,7 +1,6 @@
 // Textures, palettes and copies between guest memory and the renderer.
 #include <stdexcept>
 
-#include "bridge_fixture.h"
 #include "bridge/bp_effects.h"
 #include "bridge/bp_registers.h"
 #include "bridge/frame_buffer_copies.h"
@@ -9,6 +8,7 @@
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/gx_stream.h"
 #include "bridge/tlut_memory.h"
+#include "bridge_fixture.h"
 
 using namespace KelvaneRawBp;
 using namespace small_console;
@@ -108,9 +108,9 @@ TEST(WriteGenerations, CountPagesOfPhysicalMemory) {
     u32 address, length;
     u32 firstPage, pages;
   } kCases[] = {
-      {0x8000FFFF, 1, 0, 1},       {0x8000FFFF, 2, 0, 2},          {0xC0000000, 0x10000, 0, 1},
-      {0x90000000, 32, 4096, 1},   {0xD0000000, 32, 4096, 1},      {0x10000000, 32, 4096, 1},
-      {0x97FF0000, ~0u, 6143, 1},  {0x817F0000, 0x20000, 383, 1},  {0x80000000, 0, 0, 0},
+      {0x8000FFFF, 1, 0, 1},      {0x8000FFFF, 2, 0, 2},         {0xC0000000, 0x10000, 0, 1},
+      {0x90000000, 32, 4096, 1},  {0xD0000000, 32, 4096, 1},     {0x10000000, 32, 4096, 1},
+      {0x97FF0000, ~0u, 6143, 1}, {0x817F0000, 0x20000, 383, 1}, {0x80000000, 0, 0, 0},
       {0xCC000000, 32, 0, 0},
   };
   for (const auto& row : kCases) {
@@ -140,7 +140,7 @@ class BpEffects : public BridgeFixture {
 
 TEST_F(BpEffects, DrawsIndexedTexturesWithTheLoadedPalette) {
   for (u32 i = 0; i < 32; ++i) Memory::Write8(kTexture + i, 3);  // one block of 8 x 4
-  constexpr u32 kOffset = 0x200;  // in units of 512 bytes
+  constexpr u32 kOffset = 0x200;                                 // in units of 512 bytes
   CommandBytes commands;
   TexturedState(commands);
   commands.Bp(kTlutSource, (kPalette & 0x1FFFFFFF) >> 5)

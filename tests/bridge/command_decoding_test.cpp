@@ -1,11 +1,11 @@
 // The game's stores become register values, draws and pictures in the window.
 #include <stdexcept>
 
-#include "bridge_fixture.h"
 #include "bridge/fifo_storage.h"
 #include "bridge/gx_fifo.h"
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/hle_gx_state.h"
+#include "bridge_fixture.h"
 #include "graphics_hooks.h"
 #include "registers/cp_registers.h"
 
@@ -109,12 +109,10 @@ TEST(FifoStorage, GrowsAndMovesWithinItsBounds) {
     u64 size, offset, pending, needed;  // before
     u64 sizeAfter, offsetAfter;
   } kCases[] = {
-      {64, 0, 0, 64, 64, 0},
-      {64, 60, 2, 2, 64, 60},     // fits behind
-      {64, 60, 2, 4, 64, 0},      // moved to the front
-      {64, 0, 60, 32, 128, 0},    // doubled
-      {64, 8, 56, 1000, 1056, 0},
-      {kMost / 2 + 1, 0, kMost / 2, kMost / 2, kMost, 0},
+      {64, 0, 0, 64, 64, 0},      {64, 60, 2, 2, 64, 60},  // fits behind
+      {64, 60, 2, 4, 64, 0},                               // moved to the front
+      {64, 0, 60, 32, 128, 0},                             // doubled
+      {64, 8, 56, 1000, 1056, 0}, {kMost / 2 + 1, 0, kMost / 2, kMost / 2, kMost, 0},
   };
   for (const auto& row : kCases) {
     std::vector<u8> storage(row.size);

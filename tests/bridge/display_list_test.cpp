@@ -22,7 +22,10 @@ constexpr u32 kPositionsFar = 0x90300000;
 // Positions behind 16-bit and colours behind 8-bit indices.
 CommandBytes& IndexedState(CommandBytes& commands) {
   commands.FlatState().Cp(0x50, GX_INDEX16 << 9 | GX_INDEX8 << 13);
-  return commands.Cp(0xA0, kPositions & 0x1FFFFFFF).Cp(0xB0, 12).Cp(0xA2, kColors & 0x1FFFFFFF).Cp(0xB2, 4);
+  return commands.Cp(0xA0, kPositions & 0x1FFFFFFF)
+      .Cp(0xB0, 12)
+      .Cp(0xA2, kColors & 0x1FFFFFFF)
+      .Cp(0xB2, 4);
 }
 
 // Sixteen columns that fill the picture: 64 vertices, enough to be remembered.
@@ -32,7 +35,8 @@ CommandBytes ColumnPositions() {
   CommandBytes positions;
   for (u32 i = 0; i < kColumns; ++i) {
     const f32 left = i * 40.0f, right = left + 40;
-    for (const auto& [x, y] : {std::pair{left, 0.0f}, {right, 0.0f}, {right, 528.0f}, {left, 528.0f}}) {
+    for (const auto& [x, y] :
+         {std::pair{left, 0.0f}, {right, 0.0f}, {right, 528.0f}, {left, 528.0f}}) {
       positions.F32(x).F32(y).F32(0.5);
     }
   }
@@ -65,7 +69,8 @@ TEST_F(DisplayLists, AreRememberedUntilTheGameChangesThem) {
 
   const Cache& cache = Cache::Instance();
   u64 hits = cache.hits, stale = cache.stale;
-  const auto expect = [&](const char* what, Color color, u64 newHits, u64 newStale, u32 positions = kPositions) {
+  const auto expect = [&](const char* what, Color color, u64 newHits, u64 newStale,
+                          u32 positions = kPositions) {
     EXPECT_EQ(Drawn(positions), color) << what;
     EXPECT_EQ(cache.hits - hits, newHits) << what;
     EXPECT_EQ(cache.stale - stale, newStale) << what;
@@ -92,22 +97,40 @@ TEST_F(DisplayLists, ExpandEveryKindOfAttribute) {
     u32 descriptor, descriptorHigh, format;
     std::vector<u8> vertex, expected;
   } kCases[] = {
-      {"matrix index and direct position", 1 | GX_DIRECT << 9, 0, 1 | GX_S8 << 1, {3, 7, 8, 9}, {3, 7, 8, 9}},
+      {"matrix index and direct position",
+       1 | GX_DIRECT << 9,
+       0,
+       1 | GX_S8 << 1,
+       {3, 7, 8, 9},
+       {3, 7, 8, 9}},
       {"8-bit index", GX_INDEX8 << 9, 0, GX_U16 << 1, {2}, {4, 5, 6, 7}},
       {"16-bit index", GX_INDEX16 << 9, 0, 1 | GX_U8 << 1, {0, 3}, {6, 7, 8}},
-      {"normal, binormal and tangent behind one index", GX_INDEX8 << 11, 0, 1 << 9 | GX_S8 << 10, {1},
+      {"normal, binormal and tangent behind one index",
+       GX_INDEX8 << 11,
+       0,
+       1 << 9 | GX_S8 << 10,
+       {1},
        {2, 3, 4, 5, 6, 7, 8, 9, 10}},
-      {"behind an index each", GX_INDEX8 << 11, 0, 1u << 31 | 1 << 9 | GX_S8 << 10, {1, 0, 4},
+      {"behind an index each",
+       GX_INDEX8 << 11,
+       0,
+       1u << 31 | 1 << 9 | GX_S8 << 10,
+       {1, 0, 4},
        {2, 3, 4, 0, 1, 2, 8, 9, 10}},
       {"colour", GX_INDEX16 << 13, 0, GX_RGBA6 << 14, {0, 1}, {2, 3, 4}},
       {"absent colours", GX_INDEX8 << 15, 0, GX_RGBA4 << 18, {9}, {0, 0x0F}},
-      {"absent texture coordinates", GX_DIRECT << 9, GX_INDEX16, GX_U8 << 1 | 1 << 21 | GX_S16 << 22,
-       {5, 6, 0, 9}, {5, 6, 0, 0, 0, 0}},
+      {"absent texture coordinates",
+       GX_DIRECT << 9,
+       GX_INDEX16,
+       GX_U8 << 1 | 1 << 21 | GX_S16 << 22,
+       {5, 6, 0, 9},
+       {5, 6, 0, 0, 0, 0}},
   };
   for (const auto& row : kCases) {
     CommandBytes commands;
     commands.Cp(0x50, row.descriptor).Cp(0x60, row.descriptorHigh).Cp(0x70, row.format);
-    for (u8 array = 0; array < 3; ++array) commands.Cp(0xA0 + array, kPositions).Cp(0xB0 + array, 2);
+    for (u8 array = 0; array < 3; ++array)
+      commands.Cp(0xA0 + array, kPositions).Cp(0xB0 + array, 2);
     Store(commands.Cp(0xA3, 0).Cp(0xA4, 0));
     Finish();
     const auto direct = KelvaneDlVertices::DirectVertices(GX_VTXFMT0, row.vertex.data(), 1);
@@ -131,7 +154,8 @@ TEST_F(DisplayLists, ExpandLargeDrawsOnSeveralThreads) {
     ASSERT_EQ(direct.size(), count * 16);
     const std::span<const u8> elements = positions;
     u32 wrong = 0;
-    for (u32 i = 0; i < count; ++i) wrong += std::memcmp(&direct[i * 16], &elements[element(i) * 12], 12) != 0;
+    for (u32 i = 0; i < count; ++i)
+      wrong += std::memcmp(&direct[i * 16], &elements[element(i) * 12], 12) != 0;
     EXPECT_EQ(wrong, 0u) << count;
   }
 }
@@ -150,7 +174,8 @@ TEST_F(DisplayLists, GoOnBehindWhatTheyCannotCall) {
   Store(CallList(commands, kList, outer.size()));
   Finish();
   const u32 expected[] = {21, 22, 23, 5};
-  for (u32 i = 0; i < 4; ++i) EXPECT_EQ(g_hleGxState.arrays[GX_VA_POS + i].stride, expected[i]) << i;
+  for (u32 i = 0; i < 4; ++i)
+    EXPECT_EQ(g_hleGxState.arrays[GX_VA_POS + i].stride, expected[i]) << i;
 }
 
 TEST_F(DisplayLists, AndStoredCommandsDrawTheSameFromArrays) {

@@ -22,7 +22,8 @@ struct Case {
 
 TEST(ConfigDocument, TakesAcceptedValuesAndLeavesTheRestUnset) {
   const Case cases[] = {
-      {"[video]\nresolution_multiplier = 2", [](auto& c) { return c.resolution_multiplier == 2.0f; }},
+      {"[video]\nresolution_multiplier = 2",
+       [](auto& c) { return c.resolution_multiplier == 2.0f; }},
       {"[video]\nresolution_multiplier = 2.5", [](auto& c) { return !c.resolution_multiplier; }},
       {"[video]\nresolution_multiplier = 5", [](auto& c) { return !c.resolution_multiplier; }},
       {"[video]\nwindow_width = 0", [](auto& c) { return !c.window_width; }},
@@ -33,7 +34,8 @@ TEST(ConfigDocument, TakesAcceptedValuesAndLeavesTheRestUnset) {
       {"[video]\nwindow_x = -1200", [](auto& c) { return c.window_x == -1200; }},
       {"[video]\nframe_interpolation_fps = 240",
        [](auto& c) { return c.frame_interpolation_fps == 180u; }},
-      {"[video]\nframe_interpolation_fps = 144", [](auto& c) { return !c.frame_interpolation_fps; }},
+      {"[video]\nframe_interpolation_fps = 144",
+       [](auto& c) { return !c.frame_interpolation_fps; }},
       {"[video]\nmsaa = 3\nanisotropic_filtering = 1\ntexture_upscale_max_size = 2048",
        [](auto& c) { return !c.msaa && !c.anisotropic_filtering && !c.texture_upscale_max_size; }},
       {"[video]\nmsaa = 8", [](auto& c) { return c.msaa == 8u; }},
@@ -75,9 +77,13 @@ TEST(ConfigDocument, TakesAcceptedValuesAndLeavesTheRestUnset) {
        [](auto& c) { return !c.legacy_wii_accel_offset; }},
       {"[controller]\nwii_accel_offset_z = 0.1", [](auto& c) { return c.legacy_wii_accel_offset; }},
       {"[paths]\noverlay_roots = ' /one ;  ; /two;'",
-       [](auto& c) { return c.overlay_roots == std::vector<std::string>{"/one", "/two"}; }},
+       [](auto& c) {
+         return c.overlay_roots == std::vector<std::string>{"/one", "/two"};
+       }},
       {"[paths]\noverlay_roots = [' /one ', '', '/two']",
-       [](auto& c) { return c.overlay_roots == std::vector<std::string>{"/one", "/two"}; }},
+       [](auto& c) {
+         return c.overlay_roots == std::vector<std::string>{"/one", "/two"};
+       }},
       {"[paths]\noverlay_roots = ['/one', 2]", [](auto& c) { return c.overlay_roots.empty(); }},
   };
   for (const Case& row : cases) EXPECT_TRUE(row.holds(Parse(row.text))) << row.text;
@@ -98,9 +104,10 @@ TEST(ConfigDocument, ReportsOnlyAnUnknownGraphicsInterface) {
 TEST(ConfigDocument, ASyntaxErrorMeansDefaults) {
   testing::internal::CaptureStderr();
   EXPECT_FALSE(Parse("[video]\nmsaa = 4\nwidescreen = maybe\n").msaa);
-  EXPECT_EQ(testing::internal::GetCapturedStderr(),
-            "[runtime-config] Invalid TOML; using built-in defaults: test:3: bad format: unknown value "
-            "appeared\n");
+  EXPECT_EQ(
+      testing::internal::GetCapturedStderr(),
+      "[runtime-config] Invalid TOML; using built-in defaults: test:3: bad format: unknown value "
+      "appeared\n");
 }
 
 }  // namespace

@@ -16,7 +16,8 @@ std::string RunProgram(const fs::path& program, const fs::path& dataHome) {
       "XDG_DATA_HOME='" + dataHome.string() + "' '" + program.string() + "' 2>&1";
   std::string output;
   FILE* pipe = popen(command.c_str(), "r");
-  for (int character; (character = std::fgetc(pipe)) != EOF;) output += static_cast<char>(character);
+  for (int character; (character = std::fgetc(pipe)) != EOF;)
+    output += static_cast<char>(character);
   EXPECT_EQ(pclose(pipe), 0) << output;
   return output;
 }
@@ -34,7 +35,8 @@ class ConfigPlaces : public testing::Test {
 
 TEST_F(ConfigPlaces, APortableInstallationKeepsEverythingTogether) {
   WriteFile(folder_ / "root/portable.txt", "");
-  WriteFile(folder_ / "root/Config.default.toml", "[video]\nmsaa = 4\n[paths]\ndvd_root = 'x\\y'\n");
+  WriteFile(folder_ / "root/Config.default.toml",
+            "[video]\nmsaa = 4\n[paths]\ndvd_root = 'x\\y'\n");
   WriteFile(folder_ / "root/game/b.ISO", "");
   WriteFile(folder_ / "root/game/a.txt", "");
   WriteFile(folder_ / "root/game/a.rvz", "");
@@ -42,15 +44,15 @@ TEST_F(ConfigPlaces, APortableInstallationKeepsEverythingTogether) {
   const fs::path program = Install("root/1/2/3/4");
   const std::string root = (folder_ / "root").string();
   EXPECT_EQ(RunProgram(program, folder_ / "home"), "data=" + root + "/UserData\nimage=" + root +
-                                                "/game/a.rvz\ndvd=" + root +
-                                                "/UserData/x/y\nmsaa=4\n");
+                                                       "/game/a.rvz\ndvd=" + root +
+                                                       "/UserData/x/y\nmsaa=4\n");
   EXPECT_EQ(ReadFile(folder_ / "root/UserData/Config.toml"),
             ReadFile(folder_ / "root/Config.default.toml"));
   EXPECT_FALSE(fs::exists(folder_ / "home"));
 }
 
 TEST_F(ConfigPlaces, OtherwiseTheUsersDataFolderIsUsed) {
-  WriteFile(folder_ / "root/portable.txt", "");              // five folders up: too far
+  WriteFile(folder_ / "root/portable.txt", "");             // five folders up: too far
   fs::create_directories(folder_ / "root/1/portable.txt");  // a folder says nothing
   const fs::path program = Install("root/1/2/3/4/5");
   const fs::path config = folder_ / "home/Oxbarrow/Config.toml";
@@ -75,7 +77,9 @@ struct PathCase {
 
 TEST(ConfigPaths, RelativeOnesStartAtTheBase) {
   const PathCase cases[] = {
-      {"sub\\DATA", "/base/sub/DATA"}, {"/abs/./x/../y", "/abs/y"}, {"../up", "/up"},
+      {"sub\\DATA", "/base/sub/DATA"},
+      {"/abs/./x/../y", "/abs/y"},
+      {"../up", "/up"},
       {"/odd\\name", "/odd\\name"},
   };
   for (const PathCase& row : cases) {

@@ -14,8 +14,9 @@ class ConfigWriting : public testing::Test {
  protected:
   ConfigWriting() {
     setenv("XDG_DATA_HOME", folder_.Path().c_str(), 1);
-    WriteFile(File(), "# mine\n\n[video]\n# samples\nmsaa = 1   # few\nwindow_width = 1_000\n\n"
-                      "[paths]\n# iso_path = \"...\"\n");
+    WriteFile(File(),
+              "# mine\n\n[video]\n# samples\nmsaa = 1   # few\nwindow_width = 1_000\n\n"
+              "[paths]\n# iso_path = \"...\"\n");
   }
   std::filesystem::path File() const { return folder_ / "Oxbarrow/Config.toml"; }
   std::string Text() const { return ReadFile(File()); }

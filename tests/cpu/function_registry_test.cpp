@@ -69,8 +69,7 @@ struct Table {
   std::_Exit(0);
 }
 
-#define EXPECT_REPORT(statement, text) \
-  EXPECT_EXIT(statement, ::testing::ExitedWithCode(0), text)
+#define EXPECT_REPORT(statement, text) EXPECT_EXIT(statement, ::testing::ExitedWithCode(0), text)
 
 TEST(FunctionRegistryDeathTest, ChoosesTheWinner) {
   using Info = TranslatedFunctionInfo;
@@ -112,7 +111,8 @@ TEST(FunctionRegistryDeathTest, ChecksTheDispatchTable) {
        "Generated indirect dispatch target 0x80005000 is not registered for profile 'base'"},
       {{{0x80004000, FunctionB, 0, 0}, b},
        "Stale generated indirect dispatch winner at 0x80004000 for profile 'base'"},
-      {{a, {0x80005010, FunctionB, 0, 0}}, "Stale generated indirect dispatch winner at 0x80005010"},
+      {{a, {0x80005010, FunctionB, 0, 0}},
+       "Stale generated indirect dispatch winner at 0x80005010"},
       {{{0x80004000, FunctionA, 0, 1}, b}, "Stale generated indirect dispatch winner"},
       {{a}, "profile 'base' omits translated winner 0x80005010"},
   };
@@ -171,12 +171,15 @@ TEST(FunctionRegistryDeathTest, RefusesLateAndDoubleRegistration) {
   const auto host = [&](u64 offset) {
     return reinterpret_cast<TranslatedFunction>(hostBase + offset);
   };
-  TranslatedFunctionRegistry::Register({.guestAddress = 0x80004000, .name = "low",
-                                        .fprSaveMask = ~0u, .hostEntry = host(0x100),
-                                        .invoke = FunctionA, .rawDispatchable = 1,
+  TranslatedFunctionRegistry::Register({.guestAddress = 0x80004000,
+                                        .name = "low",
+                                        .fprSaveMask = ~0u,
+                                        .hostEntry = host(0x100),
+                                        .invoke = FunctionA,
+                                        .rawDispatchable = 1,
                                         .kind = kNative});
-  TranslatedFunctionRegistry::Register({.guestAddress = 0x80005010, .name = "high",
-                                        .hostEntry = host(0), .invoke = FunctionB});
+  TranslatedFunctionRegistry::Register(
+      {.guestAddress = 0x80005010, .name = "high", .hostEntry = host(0), .invoke = FunctionB});
   const auto print = [&] {
     for (const u32 address : {0x80003FFFu, 0x80005000u, 0xFFFFFFFFu}) {
       const auto found = FindNearestTranslatedFunction(address);
@@ -186,8 +189,7 @@ TEST(FunctionRegistryDeathTest, RefusesLateAndDoubleRegistration) {
       const auto found = FindTranslatedFunctionByHostAddress(hostBase + offset);
       std::fprintf(stderr, "%s ", found ? found->name : "-");
     }
-    const RawDispatchRecord* raw =
-        TranslatedFunctionRegistry::FindRawByAddressPtrSlow(0x80004000);
+    const RawDispatchRecord* raw = TranslatedFunctionRegistry::FindRawByAddressPtrSlow(0x80004000);
     std::fprintf(stderr, "raw=%x/%d", raw ? raw->fprSaveMask : 0, raw ? raw->preserveGprs : -1);
     std::fprintf(stderr, "/%d\n",
                  TranslatedFunctionRegistry::FindRawByAddressPtrSlow(0x80005010) != nullptr);

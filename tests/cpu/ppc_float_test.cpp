@@ -120,9 +120,15 @@ TEST_F(PpcFloat, ConvertsToInteger) {
     f64 value;
     u32 result;
   };
-  const Case cases[] = {{0, 2.5, 2},          {0, 3.5, 4},           {1, -2.7, ~1u},
-                        {2, 2.1, 3},          {3, -2.5, ~2u},        {0, 3e9, 0x7FFFFFFF},
-                        {0, -3e9, 0x80000000}, {0, kNan, 0x80000000}, {0, 2147483647.0, 0x7FFFFFFF},
+  const Case cases[] = {{0, 2.5, 2},
+                        {0, 3.5, 4},
+                        {1, -2.7, ~1u},
+                        {2, 2.1, 3},
+                        {3, -2.5, ~2u},
+                        {0, 3e9, 0x7FFFFFFF},
+                        {0, -3e9, 0x80000000},
+                        {0, kNan, 0x80000000},
+                        {0, 2147483647.0, 0x7FFFFFFF},
                         {0, 2147483646.4, 2147483646}};
   for (const Case& c : cases) {
     context.fpscr = c.mode;
@@ -198,8 +204,9 @@ TEST_F(PpcFloat, PairedSingles) {
       {"merge11", PPC_PsMerge11(a, b), 3, 7},
       {"from scalar", PPC_PsFromScalar(1 + 0x1p-25), 1, 1},
       // One rounding: the square of 1 + 2^-12 doesn't fit a single, its difference does.
-      {"msub fused", PPC_PsMsub(PpcMakePair(1 + 0x1p-12f, 1), PpcMakePair(1 + 0x1p-12f, 1),
-                                PpcMakePair(1 + 0x1p-11f, 1)),
+      {"msub fused",
+       PPC_PsMsub(PpcMakePair(1 + 0x1p-12f, 1), PpcMakePair(1 + 0x1p-12f, 1),
+                  PpcMakePair(1 + 0x1p-11f, 1)),
        0x1p-24f, 0},
   };
   for (const Case& test : cases) {

@@ -121,7 +121,7 @@ TEST(PpcTrap, FiresOnEachCondition) {
     u32 to, a, b;
     bool fires;
   };
-  const Case cases[] = {{0x10, ~0u, 0, true}, {0x10, 0, ~0u, false}, {0x08, 0, ~0u, true},
+  const Case cases[] = {{0x10, ~0u, 0, true},  {0x10, 0, ~0u, false}, {0x08, 0, ~0u, true},
                         {0x02, ~0u, 0, false}, {0x01, ~0u, 0, true},  {0x04, 3, 3, true},
                         {0x1B, 3, 3, false},   {0x1F, 3, 3, true},    {0, 1, 2, false}};
   for (const Case& c : cases) {

@@ -84,8 +84,8 @@ TEST_F(PpcMemory, SpecialRegisters) {
     u32 spr;
     const u32& field;
   };
-  const Held held[] = {{1, context.xer},    {8, context.lr},       {9, context.ctr},
-                       {26, context.srr0},  {27, context.srr1},    {912, context.gqr[0]},
+  const Held held[] = {{1, context.xer},      {8, context.lr},     {9, context.ctr},
+                       {26, context.srr0},    {27, context.srr1},  {912, context.gqr[0]},
                        {919, context.gqr[7]}, {920, context.hid2}, {1008, context.hid0},
                        {1009, context.hid1}};
   for (const Held& h : held) {
@@ -142,7 +142,8 @@ TEST_F(PpcMemory, LockedCacheTransfers) {
   EXPECT_EQ(Memory::Read32(0xE0003FE0), 0u) << "nothing happens without the trigger";
   PPC_WriteSpr(923, 0x3FE0 | (1 << 2) | kLoad | kStart);
   EXPECT_EQ(PPC_ReadSpr(923), 0x3FE0u | (1 << 2) | kLoad);
-  EXPECT_EQ(std::memcmp(Memory::GetPointer(0xE0003FE0, 32), Memory::GetPointer(kBuffer, 32), 32), 0);
+  EXPECT_EQ(std::memcmp(Memory::GetPointer(0xE0003FE0, 32), Memory::GetPointer(kBuffer, 32), 32),
+            0);
 
   PPC_WriteSpr(922, (kPhysical + 0x1000) | 1);  // four lines more
   PPC_WriteSpr(923, 0x3F40 | (2 << 2) | kStart);

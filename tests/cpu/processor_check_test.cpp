@@ -14,8 +14,9 @@ using Leaf = std::pair<unsigned, unsigned>;  // leaf, register (0 EAX, 1 EBX, 2 
 const std::map<Leaf, unsigned> kComplete = {
     {{0x0, 0}, 0x16},
     {{0x80000000, 0}, 0x80000008},
-    {{0x1, 2}, 1u | 1u << 9 | 1u << 13 | 1u << 19 | 1u << 20 | 1u << 23 | 1u << 12 | 1u << 22 |
-                   1u << 27 | 1u << 28 | 1u << 29},
+    {{0x1, 2},
+     1u | 1u << 9 | 1u << 13 | 1u << 19 | 1u << 20 | 1u << 23 | 1u << 12 | 1u << 22 | 1u << 27 |
+         1u << 28 | 1u << 29},
     {{0x7, 1}, 1u << 3 | 1u << 5 | 1u << 8},
     {{0x80000001, 2}, 1u | 1u << 5},
 };
@@ -32,8 +33,7 @@ void FakeCpuid(unsigned leaf, unsigned, unsigned registers[4]) {
 unsigned long long FakeXcr0() { return s_xcr0; }
 
 TEST(ProcessorCheck, NamesWhatIsMissing) {
-  constexpr const char* kSystem =
-      "operating system support for AVX register state (XCR0 YMM bits)";
+  constexpr const char* kSystem = "operating system support for AVX register state (XCR0 YMM bits)";
   struct Case {
     Leaf changed;
     unsigned clear;  // bits, or the whole highest leaf when it is ~0

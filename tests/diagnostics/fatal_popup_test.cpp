@@ -1,4 +1,5 @@
-// What the player reads. Without a display the text goes to standard error, where a test can see it.
+// What the player reads. Without a display the text goes to standard error, where a test can see
+// it.
 #include <gtest/gtest.h>
 
 #include "diagnostics/fatal_report.h"
@@ -35,14 +36,18 @@ struct Case {
 TEST_F(FatalPopupDeathTest, SaysWhyAndWhatToSend) {
   const std::string full(4096, 'd');
   const Case cases[] = {
-      {"0", "", "", "because a fatal error occurred\\.\n\nNo additional details were available\\.\n\n"
-                    "To report this, zip and attach this folder .*:\n" +
-                        home_.Path().string() + "/Oxbarrow/Logs/base_[0-9]+_pid[0-9]+\n\n"
-                                                "Please also say where in the game you were\\.\n$"},
+      {"0", "", "",
+       "because a fatal error occurred\\.\n\nNo additional details were available\\.\n\n"
+       "To report this, zip and attach this folder .*:\n" +
+           home_.Path().string() +
+           "/Oxbarrow/Logs/base_[0-9]+_pid[0-9]+\n\n"
+           "Please also say where in the game you were\\.\n$"},
       {"true", "x", full, "because x\\.\n\nd+\n\nTo report this"},
-      {"11", "x", full + "e", "d\n\n\\[Additional details were written to the crash log\\.\\]\n\nTo"},
-      {"1", "x", "y", "^\\[runtime\\] \\[probe-fatal-dialog-suppressed\\] x: y\n"
-                      "\\[runtime\\] \\[probe-fatal-dialog-suppressed\\] second: second\n$"},
+      {"11", "x", full + "e",
+       "d\n\n\\[Additional details were written to the crash log\\.\\]\n\nTo"},
+      {"1", "x", "y",
+       "^\\[runtime\\] \\[probe-fatal-dialog-suppressed\\] x: y\n"
+       "\\[runtime\\] \\[probe-fatal-dialog-suppressed\\] second: second\n$"},
   };
   for (const Case& row : cases) {
     EXPECT_EXIT(Show(row.probe, row.reason, row.details), testing::ExitedWithCode(0), row.shown);

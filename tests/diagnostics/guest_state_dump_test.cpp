@@ -17,8 +17,8 @@ constexpr u32 kStack = 0x80400000;
 class GuestStateDump : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    static constexpr BulkTranslatedFunctionRecord kRecord{0x80005000, "walk", [](CpuContext*) {},
-                                                          kBaseTranslated, 1, 0, 0, 0, 0};
+    static constexpr BulkTranslatedFunctionRecord kRecord{
+        0x80005000, "walk", [](CpuContext*) {}, kBaseTranslated, 1, 0, 0, 0, 0};
     RegisterBulkTranslatedFunctions(&kRecord, 1);
   }
   void SetUp() override { Memory::Init(Memory::Config::WiiDefaults()); }
@@ -80,7 +80,8 @@ TEST_F(GuestStateDump, WalksTheStackAsFarAsItMakesSense) {
 
   Memory::Write32(kStack, 0);
   text = Dump(context);
-  EXPECT_NE(text.find("#0 sp=0x80400000 prev=(unmapped)\n[runtime] PC="), std::string::npos) << text;
+  EXPECT_NE(text.find("#0 sp=0x80400000 prev=(unmapped)\n[runtime] PC="), std::string::npos)
+      << text;
 
   for (const u32 stack : {0xCC003000u, 0xFFFFFFFCu, 0x817FFFF8u, 0x00000002u}) {
     context.gpr[1] = stack;

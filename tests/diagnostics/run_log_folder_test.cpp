@@ -18,8 +18,10 @@ TEST(RunLogFolder, OldRunsGoAndThePlayersFilesStay) {
     std::chrono::seconds age;
     bool stays;
   };
-  const Case cases[] = {{"fresh", 0s, true},          {"four_days", 345'600s, true},
-                        {"older", 345'601s, false},   {"captures", 1'000'000s, true},
+  const Case cases[] = {{"fresh", 0s, true},
+                        {"four_days", 345'600s, true},
+                        {"older", 345'601s, false},
+                        {"captures", 1'000'000s, true},
                         {"profiles", 1'000'000s, true}};
   for (const Case& row : cases) {
     WriteFile(logs / row.name / "inside.txt", "x");
@@ -42,7 +44,8 @@ TEST(BuildVersion, IsFoundInTheFingerprint) {
       {R"({"SetupVersion")", ""},
       {"", ""},
   };
-  for (const VersionCase& row : cases) EXPECT_EQ(FindSetupVersion(row.text), row.version) << row.text;
+  for (const VersionCase& row : cases)
+    EXPECT_EQ(FindSetupVersion(row.text), row.version) << row.text;
 }
 
 }  // namespace

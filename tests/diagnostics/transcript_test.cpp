@@ -16,9 +16,7 @@ namespace {
 
 class TranscriptDeathTest : public testing::Test {
  protected:
-  TranscriptDeathTest() {
-    setenv("XDG_DATA_HOME", home_.Path().c_str(), 1);
-  }
+  TranscriptDeathTest() { setenv("XDG_DATA_HOME", home_.Path().c_str(), 1); }
   std::string ConsoleLog() const {
     const std::filesystem::directory_iterator run(home_ / "Oxbarrow/Logs");
     return ReadFile(run->path() / "console.log");
@@ -68,8 +66,9 @@ TEST_F(TranscriptDeathTest, KeepsWholeLinesOfAllThreads) {
   }
   EXPECT_EQ(whole, kThreads * kLines);
   const std::string log = ConsoleLog();
-  EXPECT_TRUE(log.starts_with("[runtime] Oxbarrow version unknown\n"
-                              "[runtime] process transcript started\n[runtime] pid="));
+  EXPECT_TRUE(
+      log.starts_with("[runtime] Oxbarrow version unknown\n"
+                      "[runtime] process transcript started\n[runtime] pid="));
   EXPECT_NE(log.find("\n[runtime] argv=program --skip-intro\n"), std::string::npos);
   EXPECT_TRUE(log.ends_with(">\n\n[runtime] process transcript ended\n"));
 }

@@ -1,5 +1,5 @@
-// Starts the disc as the real program does and prints files the way the game gets at them: through the
-// table in guest memory and reads of the drive. Arguments are paths on the disc.
+// Starts the disc as the real program does and prints files the way the game gets at them: through
+// the table in guest memory and reads of the drive. Arguments are paths on the disc.
 #include <cstdlib>
 #include <iostream>
 #include <thread>
@@ -31,7 +31,8 @@ std::string ReadFromDrive(u64 offset, u32 length) {
   if (length == 0) return "";
   const std::string now = Text(length);
   Memory::Write32(kBuffer, 0);
-  if (!DVD_HLE_SubmitKelvanePartitionRead(7, kBuffer, length, offset, 1'000'000)) return "not queued";
+  if (!DVD_HLE_SubmitKelvanePartitionRead(7, kBuffer, length, offset, 1'000'000))
+    return "not queued";
   while (DVD_HLE_KelvaneCompletedReadCount() == 0) std::this_thread::yield();
   if (length >= 4 && Memory::Read32(kBuffer) != 0) return "arrived before it was taken";
   u32 packet = 0;
@@ -61,7 +62,8 @@ int main(int argc, char** argv) {
   DiscEntry root = ParseFileTable({Memory::GetPointer(table, size), size});
   for (int i = 1; i < argc; ++i) {
     const DiscEntry* entry = FindEntry(root, argv[i]);
-    std::cout << argv[i] << "=" << (entry ? ReadFromDrive(entry->offset, entry->size) : "none") << std::endl;
+    std::cout << argv[i] << "=" << (entry ? ReadFromDrive(entry->offset, entry->size) : "none")
+              << std::endl;
   }
   if (const auto& save = RuntimeRiivolution::GetSaveRedirect()) {
     std::cout << "save=" << save->folder.string() << " clone=" << save->clone << std::endl;

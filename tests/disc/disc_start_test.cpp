@@ -18,7 +18,8 @@ std::string Text(const std::vector<u8>& bytes) { return {bytes.begin(), bytes.en
 class DiscStart : public testing::Test {
  protected:
   DiscStart() {
-    const DiscFile files[] = {{"Hello.txt", Bytes("from the disc")}, {"other.bin", Bytes("second")}};
+    const DiscFile files[] = {{"Hello.txt", Bytes("from the disc")},
+                              {"other.bin", Bytes("second")}};
     plain_ = BuildDiscImage(files);
     WriteFile(home_ / "disc.iso", Text(plain_));
   }
@@ -27,8 +28,9 @@ class DiscStart : public testing::Test {
                     std::vector<std::string> environment = {}) {
     WriteFile(Config(), "[paths]\n" + paths);
     environment.push_back("XDG_DATA_HOME=" + home_.Path().string());
-    const ProgramRun run = RunToEnd(
-        {.program = DISC_READER, .arguments = std::move(files), .environment = std::move(environment)});
+    const ProgramRun run = RunToEnd({.program = DISC_READER,
+                                     .arguments = std::move(files),
+                                     .environment = std::move(environment)});
     exitCode_ = run.exitCode;
     return run.output;
   }
@@ -79,7 +81,8 @@ TEST_F(DiscStart, PatchSetsReplaceFilesAndMoveSaves) {
   const std::string save = "save=" + (home_ / "mods/set/save/QX7").string() + " clone=0\n";
   const std::vector<std::string> files = {"/hello.txt", "/other.bin", "/added/file", "/not there"};
   const std::string output = Start(Key("iso_path", "disc.iso") + roots, files);
-  ExpectSaid(output, {replaced, save, "/other.bin=second\n", "/added/file=much longer", "/not there=none\n"});
+  ExpectSaid(output, {replaced, save, "/other.bin=second\n", "/added/file=much longer",
+                      "/not there=none\n"});
 
   // The player switched it off.
   WriteFile(home_ / "mods/riivolution/config/QX7N.xml",
@@ -89,7 +92,8 @@ TEST_F(DiscStart, PatchSetsReplaceFilesAndMoveSaves) {
 
 TEST_F(DiscStart, WhatCannotBeReadEndsInAReport) {
   WriteFile(home_ / "sealed.iso", Text(disc_images::Pressed(plain_, true)));
-  WriteFile(home_ / "key", std::string(disc_images::kCommonKey.begin(), disc_images::kCommonKey.end()));
+  WriteFile(home_ / "key",
+            std::string(disc_images::kCommonKey.begin(), disc_images::kCommonKey.end()));
   WriteFile(home_ / "short key", "abc");
   WriteFile(home_ / "wrong key", std::string(16, 'x'));
   disc_images::Bytes other = plain_;
@@ -107,9 +111,10 @@ TEST_F(DiscStart, WhatCannotBeReadEndsInAReport) {
   const Case cases[] = {
       {Key("iso_path", "sealed.iso"), "Set [paths] common_key in Config.toml", "dvd_root"},
       {Key("iso_path", "sealed.iso") + Key("common_key", "short key"), "has 3 bytes", "dvd_root"},
-      {Key("iso_path", "sealed.iso") + Key("common_key", "wrong key"), "The common key does not open",
+      {Key("iso_path", "sealed.iso") + Key("common_key", "wrong key"),
+       "The common key does not open", "dvd_root"},
+      {Key("iso_path", "other.iso"), "another game or revision (QX7P24, disc 1, revision 0)",
        "dvd_root"},
-      {Key("iso_path", "other.iso"), "another game or revision (QX7P24, disc 1, revision 0)", "dvd_root"},
       {Key("iso_path", "none.iso"), "can't be opened", "dvd_root"},
       {"", "folder \"game\" beside the program", "dvd_root"},
       {Key("dvd_root", "mods"), "is no extracted disc", "dvd_root"},
@@ -128,7 +133,8 @@ TEST_F(DiscStart, WhatCannotBeReadEndsInAReport) {
 
 TEST_F(DiscStart, ThePlayersAnswerIsKept) {
   const std::string answer = "DISC_TEST_ANSWER=" + (home_ / "disc.iso").string();
-  ExpectSaid(Start(Key("iso_path", "gone.iso"), {}, {answer}), {"asked: \"", "gone.iso\" can't be opened"});
+  ExpectSaid(Start(Key("iso_path", "gone.iso"), {}, {answer}),
+             {"asked: \"", "gone.iso\" can't be opened"});
   const std::string kept = ReadFile(Config());
   EXPECT_NE(kept.find((home_ / "disc.iso").string()), std::string::npos) << kept;
   // Now it is there: nobody is asked.

@@ -1,5 +1,5 @@
-// Feeds the reader of file tables with whatever the fuzzing driver thinks of. A table that it takes must
-// survive being written and read again.
+// Feeds the reader of file tables with whatever the fuzzing driver thinks of. A table that it takes
+// must survive being written and read again.
 #include <cstdlib>
 #include <stdexcept>
 

@@ -62,7 +62,8 @@ TEST(FileTable, RefusesContradictions) {
   EXPECT_THROW(ParseFileTable(std::span(good).first(8)), std::runtime_error);
   DiscEntry deep{.folder = true};
   DiscEntry* last = &deep;
-  for (int i = 0; i < 1000; ++i) last = &last->children.emplace_back(DiscEntry{.name = "d", .folder = true});
+  for (int i = 0; i < 1000; ++i)
+    last = &last->children.emplace_back(DiscEntry{.name = "d", .folder = true});
   EXPECT_THROW(ParseFileTable(WriteFileTable(deep)), std::runtime_error);
 }
 

@@ -40,7 +40,8 @@ TEST(PatchSets, TheChoiceCounts) {
       {"", kept("0"), {{"O", "Second", 1}}, "2 mod/y1 "},
       {"", "", {{"", "First", 0}}, ""},
       {"", "", {{"Other", "Second", 1}}, "mod/x1 "},
-      {"<id game='QX7' developer='24' disc='0' version='0'><region type='E'/><region type='N'/></id>",
+      {"<id game='QX7' developer='24' disc='0' version='0'><region type='E'/><region "
+       "type='N'/></id>",
        "",
        {},
        "mod/x1 "},
@@ -59,7 +60,8 @@ TEST(PatchSets, TheChoiceCounts) {
     EXPECT_EQ(files, c.files) << c.id << c.chosen;
   }
   for (const char* bad : {"", "<wiidisc", "<wiidisc version='2'/>", "<other version='1'/>"}) {
-    EXPECT_THROW(ReadPatchSet(bad, {.root = root.Path(), .gameId = "QX7N24"}), std::runtime_error) << bad;
+    EXPECT_THROW(ReadPatchSet(bad, {.root = root.Path(), .gameId = "QX7N24"}), std::runtime_error)
+        << bad;
   }
 }
 
@@ -90,7 +92,8 @@ TEST(PatchSets, PathsStayInTheirRoot) {
     const auto path = PathInRoot(root, c.base, c.path);
     ASSERT_EQ(path.has_value(), c.result != nullptr) << c.base << " " << c.path;
     if (!path) continue;
-    EXPECT_EQ(path->lexically_normal(), (fs::canonical(root) / c.result).lexically_normal()) << c.path;
+    EXPECT_EQ(path->lexically_normal(), (fs::canonical(root) / c.result).lexically_normal())
+        << c.path;
   }
 }
 

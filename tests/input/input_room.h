@@ -1,4 +1,5 @@
-// Guest memory, settings and a cursor for tests of the input room, and events as a window sends them.
+// Guest memory, settings and a cursor for tests of the input room, and events as a window sends
+// them.
 #pragma once
 
 #include <SDL3/SDL_events.h>

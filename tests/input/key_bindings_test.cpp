@@ -37,15 +37,17 @@ TEST(KeyBindings, ComeFromConfig) {
   ExpectBinding("z", SDL_SCANCODE_LSHIFT, SDL_SCANCODE_RSHIFT);
   EXPECT_EQ(g_saidWhileLoading,
             "[runtime-config] [kelvane_keys] jump: there is no such action\n"
-            "[runtime-config] [kelvane_keys] b: there is no key or mouse button \"Mouse right\"; using \"Mouse Right\"\n"
-            "[runtime-config] [kelvane_keys] b: there is no key or mouse button \"Spcae\"; using \"Space\"\n");
+            "[runtime-config] [kelvane_keys] b: there is no key or mouse button \"Mouse right\"; "
+            "using \"Mouse Right\"\n"
+            "[runtime-config] [kelvane_keys] b: there is no key or mouse button \"Spcae\"; using "
+            "\"Space\"\n");
 }
 
 TEST(KeyBindings, ACapturedKeyLeavesItsOtherActions) {
   SendFocus(true);
   BeginCapture(IndexOf("home"), 1);
-  SendKey(SDL_SCANCODE_F5, true);           // the overlay's
-  SendKey(SDL_SCANCODE_UP, true, true);     // a repeat
+  SendKey(SDL_SCANCODE_F5, true);        // the overlay's
+  SendKey(SDL_SCANCODE_UP, true, true);  // a repeat
   SendKey(SDL_SCANCODE_UP, false);
   EXPECT_TRUE(Capturing());
   SendKey(SDL_SCANCODE_UP, true);
@@ -87,8 +89,11 @@ TEST(KeyBindings, ResetRestoresEveryDefault) {
 }
 
 TEST(KeyBindings, HaveNamesForThePlayer) {
-  const std::pair<u32, const char*> rows[] = {
-      {0, "-"}, {SDL_SCANCODE_SPACE, "Space"}, {kMouse + 1, "Clic izquierdo"}, {kMouse + 3, "Clic derecho"}, {kMouse + 6, "Raton 6"}};
+  const std::pair<u32, const char*> rows[] = {{0, "-"},
+                                              {SDL_SCANCODE_SPACE, "Space"},
+                                              {kMouse + 1, "Clic izquierdo"},
+                                              {kMouse + 3, "Clic derecho"},
+                                              {kMouse + 6, "Raton 6"}};
   for (const auto& [code, name] : rows) EXPECT_EQ(BindingName(code), name) << code;
 }
 

@@ -1,4 +1,5 @@
-// The mouse and the game's view: when the gate is open, and what the hooks leave in the game's objects.
+// The mouse and the game's view: when the gate is open, and what the hooks leave in the game's
+// objects.
 #include "input/mouse_look.h"
 
 #include <gtest/gtest.h>
@@ -25,10 +26,12 @@ f32 ReadFloat(u32 address) { return std::bit_cast<f32>(Memory::Read32(address));
 class MouseLook : public testing::Test {
  protected:
   void SetUp() override {
-    for (u32 address = kPlayer; address < kPlayer + 0x30000; address += 4) Memory::Write32(address, 0);
+    for (u32 address = kPlayer; address < kPlayer + 0x30000; address += 4)
+      Memory::Write32(address, 0);
     const std::pair<u32, u32> words[] = {
-        {kScene + 0x38, kScene + 0x100}, {kScene + 0x134, kScene + 0x200}, {kScene + 0x230, kScene + 0x300},
-        {0x8067D784, kScene + 0x400},    {kScene + 0x400, kTuning},        {0x8067D788, kScene + 0x404},
+        {kScene + 0x38, kScene + 0x100},    {kScene + 0x134, kScene + 0x200},
+        {kScene + 0x230, kScene + 0x300},   {0x8067D784, kScene + 0x400},
+        {kScene + 0x400, kTuning},          {0x8067D788, kScene + 0x404},
         {kScene + 0x404, kTuning + 0x1000}, {0x8067DC0C, kTuning + 0x4000}};
     for (const auto& [address, value] : words) Memory::Write32(address, value);
     Memory::Write8(kPlayer + 0x34EC, 0x20);
@@ -94,8 +97,10 @@ TEST_F(MouseLook, TheGamesOwnSpeedDecides) {
     u32 speedAt;  // the multiplier's place
   };
   // The stage's kind, then the ground's.
-  for (const Row& row : {Row{kTuning + 0x4000 + 0x142C, 1, 0xFC}, Row{kTuning + 0x4000 + 0x142C, 2, 0x11C},
-                         Row{kPlayer + 0x30C, 5, 0xDC + 24}, Row{kPlayer + 0x30C, 6, 0xDC + 20}, Row{kPlayer + 0x30C, 12, 0xDC}}) {
+  for (const Row& row :
+       {Row{kTuning + 0x4000 + 0x142C, 1, 0xFC}, Row{kTuning + 0x4000 + 0x142C, 2, 0x11C},
+        Row{kPlayer + 0x30C, 5, 0xDC + 24}, Row{kPlayer + 0x30C, 6, 0xDC + 20},
+        Row{kPlayer + 0x30C, 12, 0xDC}}) {
     SetUp();
     Memory::Write32(row.address, row.value);
     WriteFloat(kTuning + 0xDC, 0);
@@ -140,10 +145,11 @@ TEST_F(MouseLook, TheGateClosesWithTheGamesState) {
     u32 address;
     u8 value;
   };
-  const Row rows[] = {{kPlayer + 0x35B, 2}, {kPlayer + 0x35B, 3}, {kPlayer + 0x373, 1}, {kPlayer + 0x373, 3},
-                      {kPlayer + 0x3C18, 0x80}, {kPlayer + 0x34EC, 0}, {kPlayer + 0x35CA, 0}, {kPlayer + 0x35CB, 0},
-                      {kScene + 0x338, 0x20},   // a cinematic
-                      {kScene + 0x38, 0x70}};   // a scene that can't be read
+  const Row rows[] = {
+      {kPlayer + 0x35B, 2},  {kPlayer + 0x35B, 3},     {kPlayer + 0x373, 1},
+      {kPlayer + 0x373, 3},  {kPlayer + 0x3C18, 0x80}, {kPlayer + 0x34EC, 0},
+      {kPlayer + 0x35CA, 0}, {kPlayer + 0x35CB, 0},    {kScene + 0x338, 0x20},  // a cinematic
+      {kScene + 0x38, 0x70}};  // a scene that can't be read
   for (const Row& row : rows) {
     SetUp();
     Memory::Write8(row.address, row.value);
@@ -200,7 +206,8 @@ TEST_F(MouseLook, TheCursorIsFreeWhenTheViewIsNot) {
 }
 
 TEST_F(MouseLook, SettingsStayInRange) {
-  for (const auto& [wanted, got] : {std::pair{0.0f, 0.02f}, {NAN, 0.02f}, {5.0f, 1.0f}, {0.2f, 0.2f}}) {
+  for (const auto& [wanted, got] :
+       {std::pair{0.0f, 0.02f}, {NAN, 0.02f}, {5.0f, 1.0f}, {0.2f, 0.2f}}) {
     KelvaneMouseLook::SetSensitivityDegPerPixel(wanted);
     EXPECT_EQ(KelvaneMouseLook::SensitivityDegPerPixel(), got);
   }
@@ -212,7 +219,10 @@ TEST_F(MouseLook, SettingsStayInRange) {
 
 TEST(PointerFilter, OnlyThePointersTwoAreBypassed) {
   Memory::Write32(0x8067DC18, 0x80430000);
-  for (const auto& [filter, result] : {std::pair{0x80430C54u, 0.5}, {0x80430C68u, 0.5}, {0x80430C58u, kUntouched}, {0x80430000u, kUntouched}}) {
+  for (const auto& [filter, result] : {std::pair{0x80430C54u, 0.5},
+                                       {0x80430C68u, 0.5},
+                                       {0x80430C58u, kUntouched},
+                                       {0x80430000u, kUntouched}}) {
     CpuContext context{};
     SetFprDouble(context, 1, kUntouched);
     KelvanePointerFilterAfter(&context, filter, 0.5);

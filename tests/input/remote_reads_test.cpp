@@ -41,8 +41,11 @@ void RegisterCallbacks() {
   for (const auto& [address, function] : {std::pair{0x80001000u, &OnCallback<1>},
                                           {0x80001004u, &OnCallback<2>},
                                           {0x80001008u, &OnCallback<3>}}) {
-    TranslatedFunctionRegistry::Register(
-        {.guestAddress = address, .name = "callback", .hostEntry = function, .invoke = function, .kind = kNative});
+    TranslatedFunctionRegistry::Register({.guestAddress = address,
+                                          .name = "callback",
+                                          .hostEntry = function,
+                                          .invoke = function,
+                                          .kind = kNative});
   }
   GetPersistentCpuContext()->gpr[1] = 0x81700000;
 }
@@ -72,7 +75,8 @@ TEST(RemoteReadsDeathTest, StepAsideWhenKeyboardAndMouseAreOff) {
                        !Call(KelvaneInputTryReadUnifiedWpad, 0, kRecord, 1).answered &&
                        !Call(KelvaneInputTryProbe, 0, kRecord).answered;
     const bool info = Call(KelvaneInputTryGetInfoAsync, 1, kRecord).answered &&
-                      Memory::Read32(kRecord + 8) == 0 && Memory::Read32(kRecord + 0x14) == 0x04020100;
+                      Memory::Read32(kRecord + 8) == 0 &&
+                      Memory::Read32(kRecord + 0x14) == 0x04020100;
     setenv("OXBARROW_KELVANE_WIIMOTE_BATTERY_FULL", "0", 1);
     const bool battery = !Call(KelvaneInputTryGetInfoAsync, 1, kRecord).answered;
     std::_Exit(aside && info && battery ? 5 : 1);
@@ -109,7 +113,8 @@ TEST(RemoteReadsDeathTest, SamplesAreCapturedOnRequest) {
   ASSERT_EQ(capture.size(), 280u);
   EXPECT_EQ(capture.substr(0, 12), std::string("\0\0\0\x08\x80\x50\0\0\0\0\x02\0", 12));
   EXPECT_EQ(capture.substr(140, 12), std::string("\0\0\0\x0A\x80\x50\0\0\0\0\0\0", 12));
-  EXPECT_EXIT(play("no folder/capture"), testing::ExitedWithCode(3), "Cannot capture Kelvane input diagnostic");
+  EXPECT_EXIT(play("no folder/capture"), testing::ExitedWithCode(3),
+              "Cannot capture Kelvane input diagnostic");
 }
 
 TEST(RemoteReadsDeathTest, EntriesComeFromTheGameBeforeTheFirstSample) {
@@ -123,18 +128,21 @@ TEST_F(RemoteReads, ARecordIsExactToTheByte) {
   for (u32 i = 0; i < 0x100; i += 4) Memory::Write32(kRecord + i, 0xEEEEEEEE);
   ASSERT_EQ(Read(), 1u);
   const u32 expected[] = {
-      0x0800, 0x0800, 0, F(0), F(-1), F(0), F(1), F(0),           // buttons, acceleration
-      F(0.5f), F(-0.5f), 0, 0, 0, F(1), F(0), 0, 0, 0,            // pointer, horizon
-      F(1), F(0), F(0), F(0), F(-1), 0x01000205,                  // distance, device
-      F(0), F(1), F(0), F(-1), F(0), F(1), F(0), 0, 0, 0xEEEEEEEE  // Nunchuk; behind the record
+      0x0800,  0x0800,    0,    F(0),  F(-1), F(0),       F(1), F(0),  // buttons, acceleration
+      F(0.5f), F(-0.5f),  0,    0,     0,     F(1),       F(0), 0,
+      0,       0,                                          // pointer, horizon
+      F(1),    F(0),      F(0), F(0),  F(-1), 0x01000205,  // distance, device
+      F(0),    F(1),      F(0), F(-1), F(0),  F(1),       F(0), 0,
+      0,       0xEEEEEEEE  // Nunchuk; behind the record
   };
-  for (u32 i = 0; i < std::size(expected); ++i) EXPECT_EQ(Word(i * 4), expected[i]) << std::hex << i * 4;
+  for (u32 i = 0; i < std::size(expected); ++i)
+    EXPECT_EQ(Word(i * 4), expected[i]) << std::hex << i * 4;
 
   ASSERT_TRUE(Call(KelvaneInputTryReadUnifiedWpad, 0, kRecord + 0x200, 40).answered);
-  const u8 entry[] = {0x08, 0, 0, 0, 0, 0, 0, 100,                                              // buttons, acceleration
-                      0, 212, 2, 22, 0, 4, 0, 0, 1, 156, 2, 22, 0, 4, 1, 0,                     // two dots
-                      3, 255, 3, 255, 0, 0, 0, 0, 3, 255, 3, 255, 0, 0, 0, 0,                   // and none
-                      1, 0, 0, 0, 0, 0, 0, 100, 0, 100, 0, 0, 0, 0, 5, 0};                      // Nunchuk
+  const u8 entry[] = {0x08, 0,   0, 0,   0, 0, 0, 100,  // buttons, acceleration
+                      0,    212, 2, 22,  0, 4, 0, 0,   1, 156, 2, 22,  0, 4, 1, 0,   // two dots
+                      3,    255, 3, 255, 0, 0, 0, 0,   3, 255, 3, 255, 0, 0, 0, 0,   // and none
+                      1,    0,   0, 0,   0, 0, 0, 100, 0, 100, 0, 0,   0, 0, 5, 0};  // Nunchuk
   static_assert(sizeof entry == 56);
   for (u32 i = 0; i < 16 * 56; ++i) {
     ASSERT_EQ(Memory::Read8(kRecord + 0x200 + i), entry[i % 56]) << i;
@@ -153,7 +161,9 @@ TEST_F(RemoteReads, OneSampleARetrace) {
     bool down;
     u32 held, pressed, released;
   };
-  for (const Step& step : {Step{true, 0x200, 0, 0}, Step{false, 0, 0, 0x200}, Step{true, 0x200, 0x200, 0}, Step{false, 0, 0, 0x200}, Step{false, 0, 0, 0}}) {
+  for (const Step& step :
+       {Step{true, 0x200, 0, 0}, Step{false, 0, 0, 0x200}, Step{true, 0x200, 0x200, 0},
+        Step{false, 0, 0, 0x200}, Step{false, 0, 0, 0}}) {
     SendKey(SDL_SCANCODE_1, step.down);
     EXPECT_EQ(Read(), 1u);
     EXPECT_EQ(Word(0), step.held);
@@ -164,8 +174,11 @@ TEST_F(RemoteReads, OneSampleARetrace) {
 
 TEST_F(RemoteReads, OnlyTheFirstChannelHasARemote) {
   NextRetrace();
-  for (const auto& [channel, address, records] :
-       {std::tuple{1u, kRecord, 1u}, {3u, kRecord, 1u}, {9u, kRecord, 1u}, {0u, 0u, 1u}, {0u, kRecord, 0u}}) {
+  for (const auto& [channel, address, records] : {std::tuple{1u, kRecord, 1u},
+                                                  {3u, kRecord, 1u},
+                                                  {9u, kRecord, 1u},
+                                                  {0u, 0u, 1u},
+                                                  {0u, kRecord, 0u}}) {
     const HookAnswer answer = Call(KelvaneInputTryReadKpad, channel, address, records);
     EXPECT_TRUE(answer.answered);
     EXPECT_EQ(answer.result, 0);
@@ -287,7 +300,8 @@ TEST_F(RemoteReads, InfoIsGivenAtOnce) {
   RegisterCallbacks();
   g_callbacks.clear();
   EXPECT_EQ(Call(KelvaneInputTryGetInfoAsync, 2, kRecord, 0x80001000).result, 0);
-  for (const auto& [offset, value] : {std::pair{0u, 1u}, {4u, 0u}, {8u, 1u}, {0x14u, 0x04040100u}}) EXPECT_EQ(Word(offset), value);
+  for (const auto& [offset, value] : {std::pair{0u, 1u}, {4u, 0u}, {8u, 1u}, {0x14u, 0x04040100u}})
+    EXPECT_EQ(Word(offset), value);
   EXPECT_EQ(g_callbacks, (std::vector<Callback>{{1, 2, 0}}));
   EXPECT_FALSE(Call(KelvaneInputTryGetInfoAsync, 4, kRecord).answered);
   EXPECT_THROW(Call(KelvaneInputTryGetInfoAsync, 0, 0, 0x80001234), std::runtime_error);

@@ -1,7 +1,8 @@
-// The real program around a small game that reads the remote and walks, with a player at its window.
+// The real program around a small game that reads the remote and walks, with a player at its
+// window.
 //
-// The player works the window as the display server would, looks for the effect in the game's memory and
-// says what he found; the test reads that.
+// The player works the window as the display server would, looks for the effect in the game's
+// memory and says what he found; the test reads that.
 #include <X11/keysym.h>
 
 #include <array>
@@ -40,10 +41,16 @@ bool Holds(u32 buttons) {
   return Wait([=] { return g_seen.held == buttons; });
 }
 bool Points(f32 x, f32 y) {
-  return Wait([=] { return std::fabs(Real(Remote::kRecord + 0x20) - x) < 0.01f && std::fabs(Real(Remote::kRecord + 0x24) - y) < 0.01f; });
+  return Wait([=] {
+    return std::fabs(Real(Remote::kRecord + 0x20) - x) < 0.01f &&
+           std::fabs(Real(Remote::kRecord + 0x24) - y) < 0.01f;
+  });
 }
 bool Looks(f32 yaw, f32 pitch) {
-  return Wait([=] { return std::fabs(Real(Walk::yaw.address) - yaw) < 0.002f && std::fabs(Real(Walk::pitch.address) - pitch) < 0.002f; });
+  return Wait([=] {
+    return std::fabs(Real(Walk::yaw.address) - yaw) < 0.002f &&
+           std::fabs(Real(Walk::pitch.address) - pitch) < 0.002f;
+  });
 }
 
 void PressEverything(PlayerInput& hands) {
@@ -54,7 +61,8 @@ void PressEverything(PlayerInput& hands) {
   hands.Key(XK_w, true);
   Say("the stick follows W", Wait([] { return Real(Remote::kRecord + 0x64) == 1; }));
   hands.Focus(false);
-  Say("losing the focus releases all", Holds(0) && Wait([] { return Real(Remote::kRecord + 0x64) == 0; }));
+  Say("losing the focus releases all",
+      Holds(0) && Wait([] { return Real(Remote::kRecord + 0x64) == 0; }));
   hands.Key(XK_space, false);
   hands.Button(1, false);
   hands.Key(XK_w, false);
@@ -82,15 +90,16 @@ void MeasureDelay(PlayerInput& hands) {
     sum += delay;
     worst = std::max(worst, delay);
   }
-  std::fprintf(stderr, "[player] inputs=%d missed=%d late=%d average_ms=%.2f worst_ms=%.2f\n", kTimes, missed, late,
-               static_cast<f64>(sum) / kTimes / kMillisecond, static_cast<f64>(worst) / kMillisecond);
+  std::fprintf(stderr, "[player] inputs=%d missed=%d late=%d average_ms=%.2f worst_ms=%.2f\n",
+               kTimes, missed, late, static_cast<f64>(sum) / kTimes / kMillisecond,
+               static_cast<f64>(worst) / kMillisecond);
 }
 
 void LookAround(PlayerInput& hands) {
   constexpr f32 kPixel = 0.2f * 3.14159265f / 180;
   g_walks = true;
   Wait([] { return g_seen.retrace != 0; });
-  Pause(100);  // until the cursor is caught
+  Pause(100);                     // until the cursor is caught
   for (int i = 0; i < 40; ++i) {  // far beyond the window's edge
     hands.MoveBy(50, 0);
     Pause(20);

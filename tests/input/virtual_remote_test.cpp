@@ -42,14 +42,18 @@ TEST(VirtualRemote, MovesWhileKeysAreHeld) {
       {"pushed and pulled", {kPush, kPull}, 1, 1, {}},
       {"twisted", {kTwistLeft}, 0.25f, 1, {kQuarterTurn}},
       {"not twisted farther", {kTwistLeft}, 1, 1, {kQuarterTurn}},
-      {"all turned the other way", {kTwistRight, kTiltDown, kNunchukTwistRight, kNunchukTiltDown}, 1, 1,
+      {"all turned the other way",
+       {kTwistRight, kTiltDown, kNunchukTwistRight, kNunchukTiltDown},
+       1,
+       1,
        {-kQuarterTurn, -kQuarterTurn, -kQuarterTurn, -kQuarterTurn}},
   };
   for (const Movement& row : rows) {
     State state = Focused();
     const Reading reading = Hold(state, row.held, row.seconds);
     EXPECT_NEAR(reading.distance, row.distance, 1e-4) << row.what;
-    for (int i = 0; i < 4; ++i) EXPECT_NEAR(reading.angles[i], row.angles[i], 1e-4) << row.what << i;
+    for (int i = 0; i < 4; ++i)
+      EXPECT_NEAR(reading.angles[i], row.angles[i], 1e-4) << row.what << i;
     for (const u32 code : row.held) state.Set(code, false);
     for (const f32 angle : Hold(state, {}, 0.25f).angles) EXPECT_NEAR(angle, 0, 1e-4) << row.what;
   }
@@ -90,7 +94,8 @@ TEST(VirtualRemote, GesturesTakeTheirTime) {
     f32 remoteUp, nunchukUp, nunchukForward;  // after 0.08 s
   };
   const f32 pulse = 6 * std::sin(0.08f * std::numbers::pi_v<f32> / 0.32f);
-  for (const Row& row : {Row{kThrow, 0, pulse, 0.3f}, Row{kPullBack, 0, pulse, -0.3f}, Row{kSpring, pulse, 0, 0}}) {
+  for (const Row& row :
+       {Row{kThrow, 0, pulse, 0.3f}, Row{kPullBack, 0, pulse, -0.3f}, Row{kSpring, pulse, 0, 0}}) {
     State state = Focused();
     state.Set(row.code, true);
     state.Read(0.08f);

@@ -25,7 +25,8 @@ ProgramRun Start(const fs::path& built, std::vector<std::string> environment = {
     fs::create_symlink(built.parent_path() / shared, home / shared);
   }
   WriteFile(home / "portable.txt", "");
-  return RunToEnd({.program = home / built.filename(), .environment = std::move(environment), .seconds = 200});
+  return RunToEnd(
+      {.program = home / built.filename(), .environment = std::move(environment), .seconds = 200});
 }
 
 void ExpectSaid(const std::string& lines, std::initializer_list<const char*> all) {
@@ -38,9 +39,10 @@ TEST(WindowInput, ReachesTheGameWithinTheRetrace) {
   const ProgramRun run = Start(STEERED_GAME);
   const std::string lines = PlayerLines(run.output);
   EXPECT_EQ(run.exitCode, 0) << run.output;
-  ExpectSaid(lines, {"the pointer follows the mouse", "B follows the space bar", "A follows the left button",
-                     "the stick follows W", "losing the focus releases all", "the mouse turns the view",
-                     "the mouse raises the view", "the pointer is back"});
+  ExpectSaid(lines,
+             {"the pointer follows the mouse", "B follows the space bar",
+              "A follows the left button", "the stick follows W", "losing the focus releases all",
+              "the mouse turns the view", "the mouse raises the view", "the pointer is back"});
   EXPECT_NE(lines.find("inputs=120 missed=0 late=0 "), std::string::npos) << lines;
   std::cout << lines;
 }
@@ -59,8 +61,8 @@ TEST(WindowInput, PlaysARound) {
   const ProgramRun run = Start(PLAYED_GAME);
   const std::string lines = PlayerLines(run.output);
   EXPECT_EQ(run.exitCode, 0) << run.output;
-  ExpectSaid(lines, {"a round begins", "fireflies are caught", "1 shows the view from within", "the mouse turns it",
-                     "1 leads back", "Escape pauses"});
+  ExpectSaid(lines, {"a round begins", "fireflies are caught", "1 shows the view from within",
+                     "the mouse turns it", "1 leads back", "Escape pauses"});
   std::cout << lines;
 }
 

@@ -34,8 +34,8 @@ class ConsoleSettings : public testing::Test {
 };
 
 TEST_F(ConsoleSettings, EveryNewFileReadsBack) {
-  const Settings::Map expected = {{"AREA", "EUR"}, {"MODEL", "RVL-001(EUR)"}, {"DVD", "0"},
-                                  {"MPCH", "0x7FFE"}, {"CODE", "LEH"}, {"VIDEO", "PAL"},
+  const Settings::Map expected = {{"AREA", "EUR"},    {"MODEL", "RVL-001(EUR)"}, {"DVD", "0"},
+                                  {"MPCH", "0x7FFE"}, {"CODE", "LEH"},           {"VIDEO", "PAL"},
                                   {"GAME", "EU"}};
   // Many serials, since a byte of zero in the scrambled text moves a line.
   std::set<size_t> lengths;
@@ -62,11 +62,12 @@ TEST_F(ConsoleSettings, ReadsAFileOfARealConsole) {
 }
 
 TEST(ConsoleIdentity, NeedsAllFourFields) {
-  const Settings::Map good = {{"SERNO", "123456789"}, {"CODE", "LEH"}, {"AREA", "EUR"}, {"GAME", "EU"}};
+  const Settings::Map good = {
+      {"SERNO", "123456789"}, {"CODE", "LEH"}, {"AREA", "EUR"}, {"GAME", "EU"}};
   EXPECT_TRUE(Settings::HasIdentity(good));
   const std::pair<const char*, const char*> bad[] = {
-      {"SERNO", ""}, {"SERNO", "1234567890"}, {"SERNO", "000"}, {"SERNO", "12a"}, {"CODE", ""},
-      {"CODE", "ABCDEF"}, {"AREA", "EURO"}, {"GAME", "EUR"}};
+      {"SERNO", ""}, {"SERNO", "1234567890"}, {"SERNO", "000"}, {"SERNO", "12a"},
+      {"CODE", ""},  {"CODE", "ABCDEF"},      {"AREA", "EURO"}, {"GAME", "EUR"}};
   for (const auto& [name, value] : bad) {
     Settings::Map changed = good;
     changed[name] = value;

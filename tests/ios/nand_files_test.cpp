@@ -1,4 +1,5 @@
-// The console's flash file system as the game uses it: saves, folders, and what stands in their way.
+// The console's flash file system as the game uses it: saves, folders, and what stands in their
+// way.
 #include "ios/nand_files.h"
 
 #include <signal.h>
@@ -204,7 +205,8 @@ TEST_F(NandFiles, FoldersAreListedAndMeasured) {
 }
 
 TEST_F(NandFiles, ADamagedSystemSaveIsNotRead) {
-  const fs::path save = TitleData() / "drifsave.dat", shadow = TitleData() / "drifsave.dat.nandsafe.tmp";
+  const fs::path save = TitleData() / "drifsave.dat",
+                 shadow = TitleData() / "drifsave.dat.nandsafe.tmp";
   const std::string blank(0x2000, '\0'), data = blank + "x";
   const struct {
     const char* what;
@@ -269,7 +271,8 @@ TEST(FaceLibrary, ArchivesAreReadWithCare) {
       {"more nodes than bytes", Archive(112, 0x15555556), ""},
       {"a name behind the end", Archive(112, 4, 0xFFFFFF), ""},
   };
-  for (const auto& c : cases) EXPECT_EQ(FindInU8Archive(c.archive, "RFL_Res.dat"), c.found) << c.what;
+  for (const auto& c : cases)
+    EXPECT_EQ(FindInU8Archive(c.archive, "RFL_Res.dat"), c.found) << c.what;
 }
 
 TEST_F(NandFiles, TheFaceLibraryComesFromTheDiscFolder) {

@@ -16,14 +16,16 @@ class NandRootDeathTest : public testing::Test {
  protected:
   NandRootDeathTest() {
     setenv("XDG_DATA_HOME", (folder_ / "home").c_str(), 1);
-    for (const char* file : {"misc.bin", "nwc24dl.bin", "nwc24fl.bin", "nwc24fls.bin", "nwc24msg.cbk",
-                             "nwc24msg.cfg", "mbox/Readme.txt", "mbox/wc24recv.ctl",
+    for (const char* file : {"misc.bin", "nwc24dl.bin", "nwc24fl.bin", "nwc24fls.bin",
+                             "nwc24msg.cbk", "nwc24msg.cfg", "mbox/Readme.txt", "mbox/wc24recv.ctl",
                              "mbox/wc24recv.mbx", "mbox/wc24send.ctl", "mbox/wc24send.mbx"}) {
       WriteFile(folder_ / "sources/runtime/assets/wii/shared2/wc24" / file, file);
     }
     fs::create_directories(folder_ / "sources/a/b");
   }
-  void Configure(const std::string& text) { WriteFile(folder_ / "home/Oxbarrow/Config.toml", text); }
+  void Configure(const std::string& text) {
+    WriteFile(folder_ / "home/Oxbarrow/Config.toml", text);
+  }
   fs::path Managed() const { return folder_ / "home/Oxbarrow/NAND"; }
   TemporaryFolder folder_;
 };

@@ -29,12 +29,9 @@ TEST(SaveRedirect, TakesOldSavesAlong) {
 
   const std::string title = "/title/00010000/5158374e/data";
   const std::pair<std::string, fs::path> cases[] = {
-      {title, moved},
-      {title + "/old", moved / "old"},
-      {"kept", moved / "kept"},
-      {"sub", moved / "sub"},
-      {"new", moved / "new"},
-      {title + "x", folder / "nand/title/00010000/5158374e/datax"},
+      {title, moved},           {title + "/old", moved / "old"},
+      {"kept", moved / "kept"}, {"sub", moved / "sub"},
+      {"new", moved / "new"},   {title + "x", folder / "nand/title/00010000/5158374e/datax"},
   };
   for (const auto& [console, host] : cases) {
     EXPECT_EQ(fs::weakly_canonical(TranslateNandPath(console.c_str())), fs::weakly_canonical(host));

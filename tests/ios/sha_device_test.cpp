@@ -25,7 +25,8 @@ TEST_F(ShaDeviceTest, HashesPieceByPiece) {
   Memory::Write64(kDigest, 0);
   EXPECT_EQ(Hash(fd, 1, "y", 24), -101);
   EXPECT_EQ(Hash(fd, 3, "y"), -101);
-  EXPECT_EQ(Request(kIoctlv, fd, {1, 2, 1, Vectors({{kInput, 1}, {kContext, 28}, {kDigest, 20}})}), -101);
+  EXPECT_EQ(Request(kIoctlv, fd, {1, 2, 1, Vectors({{kInput, 1}, {kContext, 28}, {kDigest, 20}})}),
+            -101);
   EXPECT_EQ(Memory::Read64(kDigest), 0u);
 
   EXPECT_EQ(Hash(fd, 1, "bc"), 0);

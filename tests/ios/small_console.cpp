@@ -38,7 +38,8 @@ const std::filesystem::path& DataFolder() {
   static const std::filesystem::path path = [] {
     setenv("XDG_DATA_HOME", folder.Path().c_str(), 1);
     std::filesystem::create_directories(folder / "nand");
-    WriteFile(folder / "Oxbarrow/Config.toml", "[paths]\nnand_root = '../nand'\ndvd_root = '../disc'\n");
+    WriteFile(folder / "Oxbarrow/Config.toml",
+              "[paths]\nnand_root = '../nand'\ndvd_root = '../disc'\n");
     return folder.Path();
   }();
   return path;
@@ -76,7 +77,8 @@ void SmallConsole::Submit(u32 packet, u32 command, u32 fd, std::initializer_list
 }
 
 s32 SmallConsole::TakeReply(u32 packet, u32 command) {
-  while ((MemoryKelvaneIpcPollControl() & 4) == 0) {}
+  while ((MemoryKelvaneIpcPollControl() & 4) == 0) {
+  }
   EXPECT_EQ(Memory::Read32(kReplyMessage), packet);
   EXPECT_EQ(Memory::Read32(packet), 8u);
   EXPECT_EQ(Memory::Read32(packet + 8), command);

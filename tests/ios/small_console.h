@@ -1,5 +1,6 @@
 // The console around the I/O processor, as small as it gets: guest memory, a disc drive of the test
-// and a flash file system in a folder of its own. Requests go through the registers, as the game's do.
+// and a flash file system in a folder of its own. Requests go through the registers, as the game's
+// do.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -18,9 +19,9 @@ struct DiscDouble {
     u32 packet, destination, length;
     u64 offset, delay;
   };
-  bool takesReads = false;       // on its own thread
-  std::deque<Read> waiting;      // taken, not finished
-  std::deque<Read> finished;     // to be handed back
+  bool takesReads = false;    // on its own thread
+  std::deque<Read> waiting;   // taken, not finished
+  std::deque<Read> finished;  // to be handed back
   bool succeeds = true;
   u64 remainingMicros = 0;
 };

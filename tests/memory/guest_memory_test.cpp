@@ -40,13 +40,11 @@ TEST_F(GuestMemory, KnowsWhichRangesAreContiguousMemory) {
     bool mapped;
   };
   constexpr Case kCases[] = {
-      {0x80000000, 0x1800000, true},  {0x80000000, 0x1800001, false},  // two memories, two stores
-      {0x817FFFFF, 1, true},          {0x817FFFFE, 4, false},
-      {0x81A00000, 4, false},         {0x81900000, 0x100000, true},
-      {0x90000000, 0x8000000, true},  {0x97FFFFFC, 8, false},
-      {0xE0100FFC, 4, true},          {0xE0100FFD, 4, false},
-      {0xCC003000, 4, false},         {0xFFFFFFFF, 4, false},
-      {0x80000000, ~u64{0}, false},   {0x800FFFFC, 8, true},
+      {0x80000000, 0x1800000, true}, {0x80000000, 0x1800001, false},  // two memories, two stores
+      {0x817FFFFF, 1, true},         {0x817FFFFE, 4, false},         {0x81A00000, 4, false},
+      {0x81900000, 0x100000, true},  {0x90000000, 0x8000000, true},  {0x97FFFFFC, 8, false},
+      {0xE0100FFC, 4, true},         {0xE0100FFD, 4, false},         {0xCC003000, 4, false},
+      {0xFFFFFFFF, 4, false},        {0x80000000, ~u64{0}, false},   {0x800FFFFC, 8, true},
   };
   for (const Case& c : kCases) {
     EXPECT_EQ(Memory::Contains(c.address, c.length), c.mapped) << std::hex << c.address;
@@ -105,8 +103,7 @@ TEST_F(GuestMemory, StoresSinglesWithoutRounding) {
     u32 stored;
   };
   constexpr Case kCases[] = {
-      {std::bit_cast<u64>(1.0), 0x3F800000},
-      {std::bit_cast<u64>(-0.0), 0x80000000},
+      {std::bit_cast<u64>(1.0), 0x3F800000}, {std::bit_cast<u64>(-0.0), 0x80000000},
       {0x3FF0000030000000, 0x3F800001},  // 1.5 units: cut off, not rounded
       {0x3800000000000000, 0x00400000},  // exponent 896: the largest denormals
       {0x3700000000000000, 0x00000040},  // exponent 880
@@ -141,8 +138,8 @@ TEST_F(GuestMemory, MovesRegisterGroupsInOrderOnBothPaths) {
     bool plain;
   };
   constexpr Case kCases[] = {
-      {0x80000000, 0xB7, true},  {0xFFFFFF48, 0xB7, true},  {0xFFFFFF49, 0xB7, false},
-      {0xCBFFFFFC, 3, true},     {0xCBFFFFFC, 4, false},    {0xCDFFFFFF, 1, false},
+      {0x80000000, 0xB7, true}, {0xFFFFFF48, 0xB7, true}, {0xFFFFFF49, 0xB7, false},
+      {0xCBFFFFFC, 3, true},    {0xCBFFFFFC, 4, false},   {0xCDFFFFFF, 1, false},
       {0xCE000000, 0x17, true},
   };
   for (const Case& c : kCases) {

@@ -1,5 +1,5 @@
-// Modules of the sample game, linked by its own loader and then changed: what the runtime accepts as
-// the module that was translated, and what it refuses.
+// Modules of the sample game, linked by its own loader and then changed: what the runtime accepts
+// as the module that was translated, and what it refuses.
 #include <gtest/gtest.h>
 
 #include "embedded_image.h"
@@ -13,7 +13,8 @@
 namespace {
 
 constexpr u32 kNear = Module::kNearPlace, kFar = Module::kFarPlace;
-constexpr u32 kProlog = 0x78, kEpilog = 0xA0, kDraw = 0xC0, kRecord = 0x100;  // in the comets' image
+constexpr u32 kProlog = 0x78, kEpilog = 0xA0, kDraw = 0xC0,
+              kRecord = 0x100;  // in the comets' image
 constexpr u32 kColour = 0xFFD080FF;
 
 class ModuleBinding : public testing::Test {
@@ -31,7 +32,8 @@ class ModuleBinding : public testing::Test {
   }
   void TearDown() override {
     for (const u32 module : {1, 3}) {
-      if (IsBound(module)) Call(PPC_RsoRuntimeAddress(module, module == 1 ? 0x806900A0 : 0x806900A8));
+      if (IsBound(module))
+        Call(PPC_RsoRuntimeAddress(module, module == 1 ? 0x806900A0 : 0x806900A8));
     }
   }
   static bool IsBound(u32 module) {
@@ -109,14 +111,18 @@ TEST_F(ModuleBinding, AnyChangedByteIsFound) {
     u8 value;
     const char* failure;
   } cases[] = {
-      {"code", kProlog + 0x0B, 0x15, "RSO section bytes differ outside the verified relocation fields"},
-      {"data", kRecord + 0x1F, 1, "RSO section bytes differ outside the verified relocation fields"},
+      {"code", kProlog + 0x0B, 0x15,
+       "RSO section bytes differ outside the verified relocation fields"},
+      {"data", kRecord + 0x1F, 1,
+       "RSO section bytes differ outside the verified relocation fields"},
       {"variables", 0x120, 1, "RSO section bytes differ outside the verified relocation fields"},
-      {"a branch's link bit", kProlog + 0x17, 0, "RSO REL24 differs from the verified SDK relocation"},
+      {"a branch's link bit", kProlog + 0x17, 0,
+       "RSO REL24 differs from the verified SDK relocation"},
       {"a low half", kProlog + 0x13, 0xFF, "RSO LO/HA differs from the verified SDK relocation"},
       {"a high half", kProlog + 0x0F, 0xFF, "RSO LO/HA differs from the verified SDK relocation"},
       {"an address", kRecord + 0x07, 0xFF, "RSO ADDR32 differs from the verified SDK relocation"},
-      {"the epilog's address", 0x2B, 0xA4, "SDK RSO epilog is outside the verified translated entries"},
+      {"the epilog's address", 0x2B, 0xA4,
+       "SDK RSO epilog is outside the verified translated entries"},
   };
   for (const auto& c : cases) {
     Link(kModules[0], kNear);

@@ -19,7 +19,7 @@ struct DeviceDoubles {
   bool consumerThread = false;
   bool consumerIdle = true;
   bool atPacketBoundary = true;
-  std::vector<u8> pipe;                     // bytes stored to the write-gather pipe
+  std::vector<u8> pipe;                    // bytes stored to the write-gather pipe
   std::vector<std::array<u8, 32>> bursts;  // handed to the consumer
   int fifoResumes = 0, fifoResets = 0, streamFlushes = 0, breakpointReports = 0;
   struct Range {
@@ -37,7 +37,7 @@ struct DeviceDoubles {
   std::vector<Presented> presented;
 
   // Mixer
-  u32 program = 0;                // fingerprint that it was started with
+  u32 program = 0;  // fingerprint that it was started with
   std::vector<u32> mailsToMixer;
   std::deque<u32> mailsFromMixer;
   int mixerStops = 0;

@@ -64,10 +64,8 @@ void CatchAndSwitch(CpuContext* context) {
   }
 }
 
-const SmallGuest::Function s_functions[] = {{kCount, CountAndSwitch},
-                                            {kReturn, AddArgument},
-                                            {kThrow, Throw},
-                                            {kCatch, CatchAndSwitch}};
+const SmallGuest::Function s_functions[] = {
+    {kCount, CountAndSwitch}, {kReturn, AddArgument}, {kThrow, Throw}, {kCatch, CatchAndSwitch}};
 
 u64 MappedPages() {
   u64 pages = 0;
@@ -136,19 +134,19 @@ TEST_F(GuestThreads, ThreadsSwitchInsideCatchBlocks) {
 
 TEST_F(GuestThreads, RefusesAThreadThatWasNotSavedBySelection) {
   EXPECT_THROW(SmallGuest::Run([](CpuContext* context) {
-    Memory::Write32(kMainThread + 0x198, 0x80001000);
-    context->gpr[3] = kMainThread;
-    OS_HLE_KelvaneTransferContext(context);
-  }),
+                 Memory::Write32(kMainThread + 0x198, 0x80001000);
+                 context->gpr[3] = kMainThread;
+                 OS_HLE_KelvaneTransferContext(context);
+               }),
                std::runtime_error);
 }
 
 TEST_F(GuestThreads, TheProcessMayEndOnAGuestThread) {
   static const SmallGuest::Function s_exit(0x800121B0, [](CpuContext*) { std::exit(5); });
   EXPECT_EXIT(SmallGuest::Run([](CpuContext* context) {
-    CreateThread(kThread, 0x800121B0, 0, kStack);
-    SwitchTo(context, kThread);
-  }),
+                CreateThread(kThread, 0x800121B0, 0, kStack);
+                SwitchTo(context, kThread);
+              }),
               testing::ExitedWithCode(5), "");
 }
 
@@ -192,8 +190,7 @@ TEST(HostContinuations, RefusesBrokenUse) {
   EXPECT_EQ(failure([&] { set->Transfer(3, &main); }),
             "Guest bootstrap returned without a guest exit continuation");
   EXPECT_EQ(set->ActiveId(), 1u);
-  EXPECT_EQ(failure([&] { set->Transfer(3, &main); }),
-            "Attempt to resume a finished continuation");
+  EXPECT_EQ(failure([&] { set->Transfer(3, &main); }), "Attempt to resume a finished continuation");
   EXPECT_TRUE(set->Discard(2));
   EXPECT_FALSE(set->Discard(2));
   HostContext::ShutdownScheduler(scheduler);

@@ -1,4 +1,5 @@
-// What happens to the game by the clock: alarms, retraces, and sleeping when there is nothing to do.
+// What happens to the game by the clock: alarms, retraces, and sleeping when there is nothing to
+// do.
 #include <gtest/gtest.h>
 #include <time.h>
 

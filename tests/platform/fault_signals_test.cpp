@@ -65,10 +65,16 @@ TEST(FaultSignalsDeathTest, EveryKindOfFaultIsReported) {
       {[] { (void)*reinterpret_cast<volatile int*>(0x8000000000000000); }, "SIGSEGV 0 0"},
       {[] { __builtin_trap(); }, "SIGILL 0 0"},
       {[] { asm volatile("int3"); }, "SIGTRAP 0 0"},
-      {[] { asm volatile("xor %%eax, %%eax; xor %%edx, %%edx; div %%eax" ::: "eax", "edx"); },
+      {[] {
+         asm volatile("xor %%eax, %%eax; xor %%edx, %%edx; div %%eax" ::: "eax", "edx");
+       },
        "SIGFPE 0 0"},
       {[] { raise(SIGSEGV); }, "SIGSEGV 0 0"},
-      {[] { volatile char top[1] = {0}; Recurse(top); }, "SIGSEGV 1 1"},
+      {[] {
+         volatile char top[1] = {0};
+         Recurse(top);
+       },
+       "SIGSEGV 1 1"},
       {[] {
          std::thread([] {
            platform::PrepareThreadForFaults();

@@ -26,7 +26,8 @@ TEST(FileDialog, GivesTheAnswerOfTheDesktop) {
   };
   EXPECT_EQ(answer("echo '/discs/my game.iso'"), "/discs/my game.iso");
   EXPECT_EQ(answer("exit 1"), "");  // cancelled
-  EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.wbfs'*) echo /filtered;; esac"), "/filtered");
+  EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.wbfs'*) echo /filtered;; esac"),
+            "/filtered");
 
   unsetenv("DISPLAY");
   unsetenv("WAYLAND_DISPLAY");

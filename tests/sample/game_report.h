@@ -14,7 +14,8 @@ inline GameReport ReadGameReport(const std::string& output) {
   std::istringstream lines(output);
   for (std::string line; std::getline(lines, line);) {
     u32 offset = 0, value = 0;
-    if (std::sscanf(line.c_str(), "[sample] result %x %x", &offset, &value) == 2) report[Result::kBlock + offset] = value;
+    if (std::sscanf(line.c_str(), "[sample] result %x %x", &offset, &value) == 2)
+      report[Result::kBlock + offset] = value;
   }
   return report;
 }

@@ -18,21 +18,22 @@ struct Game {
   std::string picture;
 };
 
-constexpr u32 kTimedWords[] = {Result::kRetraces, Result::kThreadSwitches, Result::kAlarms, Result::kSoundMails,
-                               Result::kSoundBuffers};
+constexpr u32 kTimedWords[] = {Result::kRetraces, Result::kThreadSwitches, Result::kAlarms,
+                               Result::kSoundMails, Result::kSoundBuffers};
 
 Game Play(const Mode& mode) {
   const SampleInstallation game;
   game.Configure(mode.settings);
   const std::string picture = game / "picture.bmp";
-  const ProgramRun run = game.Play(
-      130, {.environment = {mode.environment, "OXBARROW_GPU_CAPTURE_FRAME=120", "OXBARROW_GPU_CAPTURE_PATH=" + picture},
-            .seconds = 100});
+  const ProgramRun run =
+      game.Play(130, {.environment = {mode.environment, "OXBARROW_GPU_CAPTURE_FRAME=120",
+                                      "OXBARROW_GPU_CAPTURE_PATH=" + picture},
+                      .seconds = 100});
   EXPECT_EQ(run.exitCode, 0) << run.output;
   EXPECT_EQ(run.output.find(mode.sign) != std::string::npos, mode.shown);
   Game result{ReadGameReport(run.output), ReadFile(picture)};
-  // Time makes these: a slow machine has more of them for the same pictures. The game wakes at each retrace while
-  // its disc is read, which switches threads.
+  // Time makes these: a slow machine has more of them for the same pictures. The game wakes at each
+  // retrace while its disc is read, which switches threads.
   for (const u32 word : kTimedWords) result.report.erase(word);
   return result;
 }
@@ -45,7 +46,8 @@ TEST(SampleModes, PlayAndLookTheSame) {
   constexpr Mode kModes[] = {
       {"OXBARROW_KELVANE_GPU_THREAD=0", "", kConsumer, false},
       {"OXBARROW_OCHRE_DECODE_THREAD=1", "", "Asynchronous GX decoder started", true},
-      {"OXBARROW_KELVANE_GPU_THREAD=1", "[audio]\nmix_worker = false\n", "starting the AX/DSP mix worker thread", false},
+      {"OXBARROW_KELVANE_GPU_THREAD=1", "[audio]\nmix_worker = false\n",
+       "starting the AX/DSP mix worker thread", false},
   };
   for (const Mode& mode : kModes) {
     SCOPED_TRACE(std::string(mode.environment) + " " + mode.settings);

@@ -1,5 +1,5 @@
-// The real program with the sample game, in an installation of its own: without any settings or saves, and
-// deleted at the end. Needs a display.
+// The real program with the sample game, in an installation of its own: without any settings or
+// saves, and deleted at the end. Needs a display.
 #pragma once
 
 #include "tests/support/program_run.h"
@@ -18,7 +18,9 @@ class SampleInstallation {
   std::filesystem::path operator/(const std::filesystem::path& name) const { return home_ / name; }
   std::filesystem::path Program() const { return home_ / "oxbarrow"; }
   std::filesystem::path Data() const { return home_ / "UserData"; }
-  std::filesystem::path Save() const { return Data() / "NAND/title/00010000/5158374e/data/garden.sav"; }
+  std::filesystem::path Save() const {
+    return Data() / "NAND/title/00010000/5158374e/data/garden.sav";
+  }
   void Configure(const std::string& settings) const { WriteFile(Data() / "Config.toml", settings); }
 
   // The game plays by itself, the same in every run, and ends after so many pictures.

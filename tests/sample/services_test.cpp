@@ -32,7 +32,9 @@ class SampleGame : public testing::Test {
 
 void ExpectLines(const std::string& output, std::initializer_list<const char*> lines) {
   for (const char* line : lines) {
-    EXPECT_NE(output.find(std::string("[sample] ") + line + "\n"), std::string::npos) << line << "\n" << output;
+    EXPECT_NE(output.find(std::string("[sample] ") + line + "\n"), std::string::npos)
+        << line << "\n"
+        << output;
   }
 }
 
@@ -44,7 +46,8 @@ std::map<std::string, std::string> DiscFiles(const std::string& image) {
   std::map<std::string, std::string> files;
   for (u32 row = 1; row < rows; ++row) {
     const size_t at = kTable + row * 12;
-    files[image.data() + kTable + rows * 12 + word(at)] = image.substr(kData + size_t{word(at + 4)} * 4, word(at + 8));
+    files[image.data() + kTable + rows * 12 + word(at)] =
+        image.substr(kData + size_t{word(at + 4)} * 4, word(at + 8));
   }
   return files;
 }
@@ -87,7 +90,8 @@ TEST_F(SampleGame, RefusesAChangedModule) {
   const ProgramRun run = game_.Play(1);
   EXPECT_EQ(run.exitCode, 1);
   EXPECT_EQ(CrashFiles(game_.Data()), "crash_exception.txt ");
-  EXPECT_NE(run.output.find("RSO section bytes differ outside the verified relocation fields"), std::string::npos)
+  EXPECT_NE(run.output.find("RSO section bytes differ outside the verified relocation fields"),
+            std::string::npos)
       << run.output;
 }
 

@@ -1,5 +1,5 @@
-// The real program with the sample game, from its start to the end of a round: what it counts, shows, plays and keeps;
-// and how it ends when one of the game's threads fails.
+// The real program with the sample game, from its start to the end of a round: what it counts,
+// shows, plays and keeps; and how it ends when one of the game's threads fails.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -36,7 +36,9 @@ struct Colour {
 class Picture {
  public:
   explicit Picture(const std::filesystem::path& file) : bytes_(ReadFile(file)) {}
-  bool IsSound() const { return bytes_.size() >= 54 && bytes_.size() >= Number(10) + Row() * Height(); }
+  bool IsSound() const {
+    return bytes_.size() >= 54 && bytes_.size() >= Number(10) + Row() * Height();
+  }
   u32 Width() const { return Number(18); }
   u32 Height() const { return Number(22); }
 
@@ -52,7 +54,8 @@ class Picture {
       }
     }
     const f64 points = width * height;
-    return {static_cast<int>(red / points), static_cast<int>(green / points), static_cast<int>(blue / points)};
+    return {static_cast<int>(red / points), static_cast<int>(green / points),
+            static_cast<int>(blue / points)};
   }
 
  private:
@@ -72,14 +75,10 @@ struct Probe {
 };
 
 constexpr Probe kProbes[] = {
-    {"sky", 150, 15, 60, 30, {188, 106, 127}},
-    {"island", 380, 400, 200, 60, {63, 78, 61}},
-    {"pillar", 365, 115, 35, 60, {72, 79, 125}},
-    {"water", 500, 180, 150, 60, {132, 81, 120}},
-    {"orb", 470, 285, 30, 28, {58, 107, 175}},
-    {"score", 45, 42, 78, 26, {160, 126, 136}},
-    {"clock", 462, 24, 26, 22, {164, 129, 144}},
-    {"corner", 0, 440, 40, 40, {53, 68, 60}},
+    {"sky", 150, 15, 60, 30, {188, 106, 127}},   {"island", 380, 400, 200, 60, {63, 78, 61}},
+    {"pillar", 365, 115, 35, 60, {72, 79, 125}}, {"water", 500, 180, 150, 60, {132, 81, 120}},
+    {"orb", 470, 285, 30, 28, {58, 107, 175}},   {"score", 45, 42, 78, 26, {160, 126, 136}},
+    {"clock", 462, 24, 26, 22, {164, 129, 144}}, {"corner", 0, 440, 40, 40, {53, 68, 60}},
 };
 
 void ExpectColours(const Picture& picture) {
@@ -87,10 +86,12 @@ void ExpectColours(const Picture& picture) {
   ASSERT_EQ(picture.Width(), 939u);
   ASSERT_EQ(picture.Height(), 480u);
   for (const Probe& probe : kProbes) {
-    const Colour is = picture.Mean(probe.left, probe.top, probe.width, probe.height), was = probe.colour;
-    const int difference =
-        std::max({std::abs(is.red - was.red), std::abs(is.green - was.green), std::abs(is.blue - was.blue)});
-    EXPECT_LE(difference, 12) << probe.what << " is {" << is.red << ", " << is.green << ", " << is.blue << "}";
+    const Colour is = picture.Mean(probe.left, probe.top, probe.width, probe.height),
+                 was = probe.colour;
+    const int difference = std::max(
+        {std::abs(is.red - was.red), std::abs(is.green - was.green), std::abs(is.blue - was.blue)});
+    EXPECT_LE(difference, 12) << probe.what << " is {" << is.red << ", " << is.green << ", "
+                              << is.blue << "}";
   }
 }
 
@@ -141,7 +142,8 @@ void ExpectMusic(const std::vector<f32>& sound) {
   EXPECT_GT(loud, 60u);
 
   // The song is in A minor: the white keys. Wrong rates would shift it onto the others.
-  constexpr bool kBlack[12] = {false, true, false, false, true, false, true, false, false, true, false, true};
+  constexpr bool kBlack[12] = {false, true,  false, false, true,  false,
+                               true,  false, false, true,  false, true};
   f64 white = 0, black = 0;
   for (size_t at = 2 * kRate; at + kRate < sound.size(); at += kRate) {
     for (u32 key = 0; key < 12; ++key) {
@@ -156,11 +158,11 @@ void ExpectMusic(const std::vector<f32>& sound) {
 TEST(WholeGame, PlaysARoundAndKeepsItsScore) {
   const SampleInstallation game;
   const std::string picture = game / "picture.bmp", sound = game / "sound.wav";
-  const ProgramRun run =
-      game.Play(560, {.program = RECORD_SOUND,
-                      .arguments = {sound, game.Program()},
-                      .environment = {"OXBARROW_GPU_CAPTURE_FRAME=300", "OXBARROW_GPU_CAPTURE_PATH=" + picture},
-                      .seconds = 200});
+  const ProgramRun run = game.Play(560, {.program = RECORD_SOUND,
+                                         .arguments = {sound, game.Program()},
+                                         .environment = {"OXBARROW_GPU_CAPTURE_FRAME=300",
+                                                         "OXBARROW_GPU_CAPTURE_PATH=" + picture},
+                                         .seconds = 200});
   ASSERT_EQ(run.exitCode, 0) << run.output;
   const GameReport report = ReadGameReport(run.output);
   constexpr u32 kAny = ~0u;
@@ -185,7 +187,8 @@ TEST(WholeGame, PlaysARoundAndKeepsItsScore) {
   ExpectColours(Picture(picture));
   ExpectMusic(ReadSound(sound));
 
-  // The same folder again. The checks before the first picture add ten to the best score that they find.
+  // The same folder again. The checks before the first picture add ten to the best score that they
+  // find.
   const ProgramRun again = game.Play(1);
   EXPECT_EQ(again.exitCode, 0) << again.output;
   EXPECT_EQ(ReadGameReport(again.output)[Result::kBestScore], report.at(Result::kBestScore) + 10);
@@ -204,7 +207,8 @@ TEST(WholeGame, AFailingThreadEndsItWithAReport) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.fault);
     const SampleInstallation game;
-    const ProgramRun run = game.Play(1, {.environment = {"OXBARROW_SAMPLE_FAULT=" + std::to_string(c.fault)}});
+    const ProgramRun run =
+        game.Play(1, {.environment = {"OXBARROW_SAMPLE_FAULT=" + std::to_string(c.fault)}});
     EXPECT_EQ(run.exitCode, 1);
     EXPECT_EQ(CrashFiles(game.Data()), c.crashFile);
     EXPECT_NE(run.output.find(c.said), std::string::npos) << run.output;

@@ -84,8 +84,8 @@ constexpr Failure kFailures[] = {
        std::exit(1);
      }},
     {"exit from a fiber", [] { OnFiber([] { std::exit(0); }); }},
-    // An error on the consumer thread, while the game goes on storing floats. A float's own errors are
-    // survived.
+    // An error on the consumer thread, while the game goes on storing floats. A float's own errors
+    // are survived.
     {"graphics command",
      [] {
        Memory::Write32(0xCC00300C, 0x00100000);

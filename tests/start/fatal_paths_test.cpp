@@ -84,11 +84,13 @@ TEST(FatalPaths, EachEndsInACompleteReport) {
        "Unhandled non-std C++ exception."},
       {"worker exception", "terminate", "an unhandled C++ exception occurred", "worker gave up",
        false},
-      {"native fault", "seh", "a native crash occurred", "attempted a write at host address 0x2000"},
+      {"native fault", "seh", "a native crash occurred",
+       "attempted a write at host address 0x2000"},
       {"native fault on a fiber", "seh", "a native crash occurred", "Access type: write at 0x2000",
        false},
       {"native fault on a worker", "seh", "a native crash occurred", "Native fault SIGSEGV", false},
-      {"stack overflow on a fiber", "seh", "a native crash occurred", "Native fault SIGSEGV", false},
+      {"stack overflow on a fiber", "seh", "a native crash occurred", "Native fault SIGSEGV",
+       false},
       {"two faults at once", "seh", "a native crash occurred", "Native fault SIGSEGV", false},
       {"error code", "exitcode", "the runtime exited with an error", "", true},
   };
@@ -97,7 +99,8 @@ TEST(FatalPaths, EachEndsInACompleteReport) {
     Program program;
     const ProgramRun run = program.Fail(row.how);
     EXPECT_EQ(run.exitCode, 1) << run.output;
-    EXPECT_EQ(Count(run.output, std::string("[probe-fatal-dialog-suppressed] ") + row.popupReason), 1u)
+    EXPECT_EQ(Count(run.output, std::string("[probe-fatal-dialog-suppressed] ") + row.popupReason),
+              1u)
         << run.output;
     EXPECT_NE(run.output.find(row.said), std::string::npos) << run.output;
     EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
@@ -162,8 +165,9 @@ TEST(FatalPaths, WithoutADisplayTheTextGoesToTheScreen) {
   const ProgramRun run = program.Fail(
       "none", {.environment = {"DISPLAY", "WAYLAND_DISPLAY", "OXBARROW_AUTOMATED_PROBE"}});
   EXPECT_EQ(run.exitCode, 1);
-  EXPECT_EQ(Count(run.output, "Skelmar_3 PC - Fatal Error: The game stopped because a runtime "
-                              "exception occurred.\n\n"),
+  EXPECT_EQ(Count(run.output,
+                  "Skelmar_3 PC - Fatal Error: The game stopped because a runtime "
+                  "exception occurred.\n\n"),
             1u)
       << run.output;
   EXPECT_NE(run.output.find(program.LogFolder().string()), std::string::npos);
@@ -187,7 +191,8 @@ TEST(CleanEnds, TheGameReturns) {
   Program program;
   ProgramRun run = program.Fail("none");
   EXPECT_EQ(run.exitCode, 0);
-  EXPECT_NE(run.output.find("[runtime] func_80006320 => 0x0 (0)\n"), std::string::npos) << run.output;
+  EXPECT_NE(run.output.find("[runtime] func_80006320 => 0x0 (0)\n"), std::string::npos)
+      << run.output;
   EXPECT_TRUE(program.Transcript().ends_with("\n[runtime] process transcript ended\n"));
   EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
   EXPECT_EQ(program.CrashFiles(), "");
@@ -196,8 +201,9 @@ TEST(CleanEnds, TheGameReturns) {
   WriteFile(program.Data() / "Config.toml", "[video]\nwindow_width = 700\nwidescreen = false\n");
   run = program.Fail("none");
   EXPECT_EQ(run.exitCode, 0);
-  EXPECT_NE(run.output.find(" window=700x480 native=700x480 viewportPolicy=fit presentAspect=4:3\n"),
-            std::string::npos)
+  EXPECT_NE(
+      run.output.find(" window=700x480 native=700x480 viewportPolicy=fit presentAspect=4:3\n"),
+      std::string::npos)
       << run.output;
 
   run = program.Fail("exit from a fiber");
@@ -209,20 +215,21 @@ void EndWhilePlaying(void (*end)(int process)) {
   bool started = false;
   const ProgramRun run =
       program.Fail("play", {.watch = [&](int process, const std::string& output) {
-        if (started || output.find("playing\n") == std::string::npos) return;
-        started = true;
-        EXPECT_TRUE(ResizeWindowTitled("Skelmar_3 PC", 800, 600, 10));
-        end(process);
-      }});
+                     if (started || output.find("playing\n") == std::string::npos) return;
+                     started = true;
+                     EXPECT_TRUE(ResizeWindowTitled("Skelmar_3 PC", 800, 600, 10, process));
+                     end(process);
+                   }});
   EXPECT_EQ(run.exitCode, 0) << run.output;
   EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
   EXPECT_EQ(program.CrashFiles(), "");
   const std::string config = ReadFile(program.Data() / "Config.toml");
-  EXPECT_NE(config.find("\nwindow_width = 800\nwindow_height = 600\n"), std::string::npos) << config;
+  EXPECT_NE(config.find("\nwindow_width = 800\nwindow_height = 600\n"), std::string::npos)
+      << config;
 }
 
 TEST(CleanEnds, ThePlayerClosesTheWindow) {
-  EndWhilePlaying([](int) { EXPECT_TRUE(CloseWindowTitled("Skelmar_3 PC", 10)); });
+  EndWhilePlaying([](int process) { EXPECT_TRUE(CloseWindowTitled("Skelmar_3 PC", 10, process)); });
 }
 
 TEST(CleanEnds, TheTerminalInterrupts) {
@@ -232,12 +239,14 @@ TEST(CleanEnds, TheTerminalInterrupts) {
 TEST(CleanEnds, ASecondInterruptEndsAHangingGame) {
   Program program;
   int sent = 0;
-  const ProgramRun run = program.Fail("hang", {.watch = [&sent](int process, const std::string& output) {
-    if (sent == 0 && output.find("hanging\n") != std::string::npos) sent = 1, kill(process, SIGINT);
-    if (sent == 1 && output.find("closing the game") != std::string::npos) {
-      sent = 2, kill(process, SIGINT);
-    }
-  }});
+  const ProgramRun run =
+      program.Fail("hang", {.watch = [&sent](int process, const std::string& output) {
+                     if (sent == 0 && output.find("hanging\n") != std::string::npos)
+                       sent = 1, kill(process, SIGINT);
+                     if (sent == 1 && output.find("closing the game") != std::string::npos) {
+                       sent = 2, kill(process, SIGINT);
+                     }
+                   }});
   EXPECT_EQ(run.exitCode, 130) << run.output;
   EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
 }

@@ -20,9 +20,10 @@ TEST(HostOptions, TheUsersEnvironmentWinsAndTheConsoleIsTold) {
   setenv("XDG_DATA_HOME", home.Path().c_str(), 1);
   const fs::path nand = home / "nand";
   fs::create_directories(nand);
-  WriteFile(home / "Oxbarrow/Config.toml",
-            "[video]\nwidescreen = false\n[kelvane]\ngpu_thread = true\nhost_audio_resampler = false\n"
-            "present_on_copy = false\nsound_mode = \"surround\"\n[paths]\nnand_root = '../nand'\n");
+  WriteFile(
+      home / "Oxbarrow/Config.toml",
+      "[video]\nwidescreen = false\n[kelvane]\ngpu_thread = true\nhost_audio_resampler = false\n"
+      "present_on_copy = false\nsound_mode = \"surround\"\n[paths]\nnand_root = '../nand'\n");
   setenv("OXBARROW_KELVANE_GPU_THREAD", "0", 1);
   setenv("OXBARROW_OCHRE_LAZY_END_DRAIN", "", 1);
   KelvaneHostOptions::ApplyAtStartup();

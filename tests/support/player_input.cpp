@@ -39,7 +39,8 @@ void PlayerInput::Button(unsigned button, bool down) {
 void PlayerInput::MoveTo(int x, int y) {
   int rootX = 0, rootY = 0;
   Window child;
-  XTranslateCoordinates(display_, window_, DefaultRootWindow(display_), x, y, &rootX, &rootY, &child);
+  XTranslateCoordinates(display_, window_, DefaultRootWindow(display_), x, y, &rootX, &rootY,
+                        &child);
   XTestFakeMotionEvent(display_, -1, rootX, rootY, CurrentTime);
   XSync(display_, False);
 }

@@ -16,7 +16,8 @@ class PlayerInput {
   // No window manager does it on a display of a test.
   void Focus(bool focused);
 
-  // Each has reached the server when it returns. Keys are X11 keysyms, buttons X11's (1 left, 3 right).
+  // Each has reached the server when it returns. Keys are X11 keysyms, buttons X11's (1 left, 3
+  // right).
   void Key(unsigned long key, bool down);
   void Button(unsigned button, bool down);
   void MoveTo(int x, int y);  // in the window

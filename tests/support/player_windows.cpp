@@ -1,5 +1,6 @@
 #include "tests/support/player_windows.h"
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <unistd.h>
@@ -14,6 +15,21 @@ std::string TitleOf(Display* display, Window window) {
   return title;
 }
 
+int OwnerOf(Display* display, Window window) {
+  Atom type;
+  int format;
+  unsigned long count, rest;
+  unsigned char* value = nullptr;
+  if (XGetWindowProperty(display, window, XInternAtom(display, "_NET_WM_PID", False), 0, 1, False,
+                         XA_CARDINAL, &type, &format, &count, &rest, &value) != Success ||
+      !value) {
+    return 0;
+  }
+  const int process = count == 1 ? static_cast<int>(*reinterpret_cast<unsigned long*>(value)) : 0;
+  XFree(value);
+  return process;
+}
+
 void AskToClose(Display* display, Window window) {
   XEvent event{};
   event.xclient.type = ClientMessage;
@@ -26,14 +42,14 @@ void AskToClose(Display* display, Window window) {
 }
 
 template <typename Action>
-bool WithWindow(const std::string& part, int seconds, Action action) {
+bool WithWindow(const std::string& part, int process, int seconds, Action action) {
   Display* display = XOpenDisplay(nullptr);
   if (!display) return false;
   // A window may vanish while it is being asked for its title.
   XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
   bool found = false;
   for (int i = 0; i < seconds * 20 && !found; ++i) {
-    if (const Window window = FindWindowTitled(display, part)) {
+    if (const Window window = FindWindowTitled(display, part, process)) {
       action(display, window);
       found = true;
     }
@@ -45,25 +61,27 @@ bool WithWindow(const std::string& part, int seconds, Action action) {
 
 }  // namespace
 
-unsigned long FindWindowTitled(Display* display, const std::string& part) {
+unsigned long FindWindowTitled(Display* display, const std::string& part, int process) {
   Window root, parent;
   Window* windows = nullptr;
   unsigned count = 0;
   if (!XQueryTree(display, DefaultRootWindow(display), &root, &parent, &windows, &count)) return 0;
   Window found = 0;
   for (unsigned i = 0; i < count && !found; ++i) {
-    if (TitleOf(display, windows[i]).find(part) != std::string::npos) found = windows[i];
+    if (TitleOf(display, windows[i]).find(part) == std::string::npos) continue;
+    if (process == 0 || OwnerOf(display, windows[i]) == process) found = windows[i];
   }
   if (windows) XFree(windows);
   return found;
 }
 
-bool CloseWindowTitled(const std::string& part, int seconds) {
-  return WithWindow(part, seconds, AskToClose);
+bool CloseWindowTitled(const std::string& part, int seconds, int process) {
+  return WithWindow(part, process, seconds, AskToClose);
 }
 
-bool ResizeWindowTitled(const std::string& part, unsigned width, unsigned height, int seconds) {
-  return WithWindow(part, seconds, [=](Display* display, Window window) {
+bool ResizeWindowTitled(const std::string& part, unsigned width, unsigned height, int seconds,
+                        int process) {
+  return WithWindow(part, process, seconds, [=](Display* display, Window window) {
     XResizeWindow(display, window, width, height);
     XFlush(display);
   });

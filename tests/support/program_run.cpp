@@ -23,7 +23,8 @@ namespace {
     }
   }
   std::vector<char*> arguments{const_cast<char*>(setup.program.c_str())};
-  for (const std::string& text : setup.arguments) arguments.push_back(const_cast<char*>(text.c_str()));
+  for (const std::string& text : setup.arguments)
+    arguments.push_back(const_cast<char*>(text.c_str()));
   arguments.push_back(nullptr);
   execv(setup.program.c_str(), arguments.data());
   _exit(127);

@@ -7,7 +7,7 @@
 #include <vector>
 
 struct ProgramRun {
-  int exitCode = -1;  // -1: ended by a signal, -2: didn't end in time and was killed
+  int exitCode = -1;   // -1: ended by a signal, -2: didn't end in time and was killed
   std::string output;  // standard output and error, mixed
 };
 

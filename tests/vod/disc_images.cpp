@@ -35,7 +35,8 @@ Bytes HashAreas(const Bytes& data, Bytes& groupHashes) {
   const u64 clusters = data.size() / kPayload;
   Bytes areas(clusters * kHashes);
   for (u64 c = 0; c < clusters; ++c) {
-    for (u64 b = 0; b < 31; ++b) Hash(&data[c * kPayload + b * 0x400], 0x400, &areas[c * kHashes + b * 20]);
+    for (u64 b = 0; b < 31; ++b)
+      Hash(&data[c * kPayload + b * 0x400], 0x400, &areas[c * kHashes + b * 20]);
   }
   for (u64 c = 0; c < clusters; ++c) {
     for (u64 i = 0; i < 8; ++i)
@@ -43,7 +44,8 @@ Bytes HashAreas(const Bytes& data, Bytes& groupHashes) {
   }
   for (u64 c = 0; c < clusters; ++c) {
     for (u64 i = 0; i < 8; ++i) {
-      Hash(&areas[(c / 64 * 64 + i * 8) * kHashes + 0x280], 160, &areas[c * kHashes + 0x340 + i * 20]);
+      Hash(&areas[(c / 64 * 64 + i * 8) * kHashes + 0x280], 160,
+           &areas[c * kHashes + 0x340 + i * 20]);
     }
   }
   groupHashes.assign(0x18000, 0);
@@ -115,7 +117,8 @@ Bytes Wbfs(const Bytes& disc) {
   const u64 record = (0x100 + blocks * 2 + kSector - 1) / kSector * kSector;
   u64 next = 1;
   for (u64 i = 0; i * kBlock < disc.size(); ++i) {
-    const auto block = std::span(disc).subspan(i * kBlock, std::min(kBlock, disc.size() - i * kBlock));
+    const auto block =
+        std::span(disc).subspan(i * kBlock, std::min(kBlock, disc.size() - i * kBlock));
     if (std::ranges::all_of(block, [](u8 b) { return b == 0; })) continue;
     file.PutAt<u16>(kSector + record + 0x100 + i * 2, static_cast<u16>(next));
     file.PutAt(next++ * kBlock, block);
@@ -131,7 +134,8 @@ Bytes Ciso(const Bytes& disc) {
   file.PutAt<u32>(4, ByteSwap<u32>(kBlock));
   file.Grow(0x8000);
   for (u64 i = 0; i * kBlock < disc.size(); ++i) {
-    const auto block = std::span(disc).subspan(i * kBlock, std::min(kBlock, disc.size() - i * kBlock));
+    const auto block =
+        std::span(disc).subspan(i * kBlock, std::min(kBlock, disc.size() - i * kBlock));
     if (std::ranges::all_of(block, [](u8 b) { return b == 0; })) continue;
     file.PutAt<u8>(8 + i, 1);
     file.PutAt(file.Size(), block);
@@ -146,7 +150,8 @@ Bytes Padding(u64 place, u64 size) {
   for (u64 i = 0; i < 17; ++i) x.push_back(LoadBigEndian<u32>(&seed[i * 4]));
   for (u64 i = 17; i < 521; ++i) x.push_back(x[i - 17] << 23 ^ x[i - 16] >> 9 ^ x[i - 1]);
   const u64 first = place % kCluster;
-  while (x.size() * 4 < first + size + 5 * 521 * 4) x.push_back(x[x.size() - 521] ^ x[x.size() - 32]);
+  while (x.size() * 4 < first + size + 5 * 521 * 4)
+    x.push_back(x[x.size() - 521] ^ x[x.size() - 32]);
   Bytes out;
   for (u64 i = first; i < first + size; ++i) {
     const u32 word = x[4 * 521 + i / 4];

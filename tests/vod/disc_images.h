@@ -12,14 +12,17 @@ namespace disc_images {
 
 using Bytes = std::vector<u8>;
 
-inline constexpr std::array<u8, 16> kCommonKey = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
-inline constexpr std::array<u8, 16> kTitleKey = {0xA0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 0xAF};
+inline constexpr std::array<u8, 16> kCommonKey = {1, 2,  3,  4,  5,  6,  7,  8,
+                                                  9, 10, 11, 12, 13, 14, 15, 16};
+inline constexpr std::array<u8, 16> kTitleKey = {0xA0, 1, 2,  3,  4,  5,  6,  7,
+                                                 8,    9, 10, 11, 12, 13, 14, 0xAF};
 
 inline constexpr u64 kPartition = 0x50000, kData = kPartition + 0x20000;
 
-// The partition's data in clusters with hashes, as pressed discs have it. `tamper` may change the hash
-// areas (0x400 bytes a cluster) before they are encrypted.
-Bytes Pressed(const Bytes& plainDisc, bool encrypted, const std::function<void(Bytes&)>& tamper = {});
+// The partition's data in clusters with hashes, as pressed discs have it. `tamper` may change the
+// hash areas (0x400 bytes a cluster) before they are encrypted.
+Bytes Pressed(const Bytes& plainDisc, bool encrypted,
+              const std::function<void(Bytes&)>& tamper = {});
 
 Bytes Wbfs(const Bytes& disc);
 Bytes Ciso(const Bytes& disc);

@@ -21,19 +21,21 @@ TEST(HostileImages, NoNumberDoesHarm) {
   const Form forms[] = {
       {"partition table", plain, 0x40000, 0x40028},
       {"partition", plain, disc_images::kPartition + 0x2A0, disc_images::kPartition + 0x2C0},
-      {"hashed partition", hashed, disc_images::kPartition + 0x2A0, disc_images::kPartition + 0x2C0},
+      {"hashed partition", hashed, disc_images::kPartition + 0x2A0,
+       disc_images::kPartition + 0x2C0},
       {"WBFS", disc_images::Wbfs(plain), 0, 16},
       {"CISO", disc_images::Ciso(plain), 4, 24},
       {"WIA", disc_images::Wia(plain, &hashed, {}), 4, 0x48 + 0xDC + 0x30 + 0x18},
-      {"RVZ", disc_images::Wia(plain, &hashed, {.rvz = true, .chunkSize = 0x20000, .packed = true}), 4,
-       0x48 + 0xDC + 0x30 + 0x18},
+      {"RVZ", disc_images::Wia(plain, &hashed, {.rvz = true, .chunkSize = 0x20000, .packed = true}),
+       4, 0x48 + 0xDC + 0x30 + 0x18},
   };
   int tried = 0;
   for (const Form& form : forms) {
     SCOPED_TRACE(form.name);
     const Bytes whole = DescribeImage(form.image);
     for (u64 place = form.begin; place < form.end; place += 4) {
-      for (const u32 value : {0u, 1u, 0x00008000u, 0x3FFFFFFFu, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu}) {
+      for (const u32 value :
+           {0u, 1u, 0x00008000u, 0x3FFFFFFFu, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu}) {
         BigEndianBytes piece;  // a later piece of the description covers the first one
         piece.PutAt(0, whole);
         piece.Put<u32>(static_cast<u32>(place));

@@ -50,8 +50,8 @@ void TryImage(std::span<const u8> input) {
   // The reader may take as much memory as the file is long. Real files are as long as they say.
   if (input.size() >= 8 && LoadBigEndian<u64>(input.data()) > (u64{64} << 20)) return;
   try {
-    const auto partition = vod::OpenGamePartition(vod::OpenContainer(std::make_unique<DescribedFile>(input)),
-                                                  disc_images::kCommonKey);
+    const auto partition = vod::OpenGamePartition(
+        vod::OpenContainer(std::make_unique<DescribedFile>(input)), disc_images::kCommonKey);
     std::vector<u8> out(0x9000);
     const u64 size = partition->Size();
     for (const u64 offset : {u64{0}, u64{0x7B00}, size / 2, size - out.size(), size - 1}) {

@@ -1,5 +1,5 @@
-// The fuzzing driver's way in. `image_fuzzer <folder>`: the first run fills an empty folder with one
-// small image of each form.
+// The fuzzing driver's way in. `image_fuzzer <folder>`: the first run fills an empty folder with
+// one small image of each form.
 #include <filesystem>
 #include <fstream>
 
@@ -8,7 +8,8 @@
 #include "tests/vod/image_fuzz.h"
 
 extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
-  if (*argc < 2 || !std::filesystem::is_directory((*argv)[1]) || !std::filesystem::is_empty((*argv)[1]))
+  if (*argc < 2 || !std::filesystem::is_directory((*argv)[1]) ||
+      !std::filesystem::is_empty((*argv)[1]))
     return 0;
   const DiscFile files[] = {{"a", {1, 2, 3}}};
   const disc_images::Bytes plain = BuildDiscImage(files);
@@ -26,7 +27,8 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     const std::vector<u8> input = DescribeImage(image);
     std::ofstream file(std::filesystem::path((*argv)[1]) / ("form" + std::to_string(number++)),
                        std::ios::binary);
-    file.write(reinterpret_cast<const char*>(input.data()), static_cast<std::streamsize>(input.size()));
+    file.write(reinterpret_cast<const char*>(input.data()),
+               static_cast<std::streamsize>(input.size()));
   }
   return 0;
 }

@@ -1,4 +1,5 @@
-// One disc in every form that players keep: each gives the same bytes, or says what is wrong with it.
+// One disc in every form that players keep: each gives the same bytes, or says what is wrong with
+// it.
 #include "vod/vod.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +40,8 @@ class Vod : public testing::Test {
   }
 
   // Opens the image and reads all of it, in pieces that respect no border. Empty when it is right.
-  static std::string Compare(const std::string& path, const u8* key = disc_images::kCommonKey.data()) {
+  static std::string Compare(const std::string& path,
+                             const u8* key = disc_images::kCommonKey.data()) {
     VodDisc* disc = nullptr;
     if (vod_open(path.c_str(), key, &disc) != VOD_OK) return vod_last_error();
     const std::span<const u8> expected = std::span(s_plain).subspan(disc_images::kData);
@@ -120,7 +122,8 @@ TEST_F(Vod, SaysWhatIsWrong) {
   Bytes compressed = disc_images::Wia(s_plain, &s_sealed, {.rvz = true});
   compressed[0x48 + 7] = 5;
   const Bytes wia = disc_images::Wia(s_plain, &s_sealed, {});
-  const Bytes badException = disc_images::Wia(s_plain, &s_sealed, {.exceptions = {{0x400 * 3, {1}}}});
+  const Bytes badException =
+      disc_images::Wia(s_plain, &s_sealed, {.exceptions = {{0x400 * 3, {1}}}});
   const Bytes hashed = disc_images::Pressed(s_plain, false);
   constexpr std::array<u8, 16> kOtherKey = {1};
   const u8* const key = disc_images::kCommonKey.data();
@@ -133,16 +136,19 @@ TEST_F(Vod, SaysWhatIsWrong) {
   const Case cases[] = {
       {"no key", s_sealed, nullptr, "there is no key"},
       {"wrong key", s_sealed, kOtherKey.data(), "common key does not open"},
-      {"compressed", compressed, key, "Convert it to an ISO image, or save it again without compression"},
+      {"compressed", compressed, key,
+       "Convert it to an ISO image, or save it again without compression"},
       {"gcz", {1, 0xC0, 0x0B, 0xB1, 0, 0}, key, "Convert it to an ISO image"},
       {"another file", Bytes(0x60000, 7), key, "no image of a disc"},
       {"empty", {}, key, "empty"},
-      {"data", flipped(s_sealed, disc_images::kData + 0x8000 * 70 + 0x5000), key, "a hash does not fit"},
+      {"data", flipped(s_sealed, disc_images::kData + 0x8000 * 70 + 0x5000), key,
+       "a hash does not fit"},
       {"unencrypted data", flipped(hashed, disc_images::kData + 0x8000 * 70 + 0x5000), key,
        "a hash does not fit"},
       {"third hash level", flipped(hashed, disc_images::kData + 0x8000 * 70 + 0x350), key,
        "a hash does not fit"},
-      {"hash table", flipped(s_sealed, disc_images::kPartition + 0x8000), key, "hash table is wrong"},
+      {"hash table", flipped(s_sealed, disc_images::kPartition + 0x8000), key,
+       "hash table is wrong"},
       {"wia data", flipped(wia, wia.size() / 2), key, "a hash does not fit"},
       {"wia exception", badException, key, "a hash does not fit"},
       {"cut iso", cut(s_sealed, s_sealed.size() - 0x180000), key, "ends too early"},
@@ -160,7 +166,8 @@ TEST_F(Vod, DamageIsFoundOnlyWhereItIs) {
   constexpr u64 kCluster = 0x7C00;
   Bytes iso = s_sealed;
   iso[disc_images::kData + 3 * 0x8000 + 0x7000] ^= 1;
-  const Bytes forms[] = {iso, disc_images::Wia(s_plain, &s_sealed, {.exceptions = {{0x400 * 3, {1}}}})};
+  const Bytes forms[] = {iso,
+                         disc_images::Wia(s_plain, &s_sealed, {.exceptions = {{0x400 * 3, {1}}}})};
   for (const Bytes& form : forms) {
     VodDisc* disc = nullptr;
     ASSERT_EQ(vod_open(Write("a", form).c_str(), disc_images::kCommonKey.data(), &disc), VOD_OK);
@@ -174,7 +181,8 @@ TEST_F(Vod, DamageIsFoundOnlyWhereItIs) {
 
 TEST_F(Vod, ReadsBehindTheEndFail) {
   VodDisc* disc = nullptr;
-  ASSERT_EQ(vod_open(Write("a.iso", s_sealed).c_str(), disc_images::kCommonKey.data(), &disc), VOD_OK);
+  ASSERT_EQ(vod_open(Write("a.iso", s_sealed).c_str(), disc_images::kCommonKey.data(), &disc),
+            VOD_OK);
   const u64 size = vod_size(disc);
   Bytes out(64);
   EXPECT_EQ(vod_read(disc, size - 64, out.data(), 64), VOD_OK);

@@ -16,7 +16,7 @@ void GXSetTexCopySrc(u16 left, u16 top, u16 width, u16 height);
 void GXSetDispCopyDst(u16 width, u16 height);
 void GXSetTexCopyDst(u16 width, u16 height, GXTexFmt format, bool halfSize);
 void GXSetDispCopyFrame2Field(u32 mode);
-void GXSetCopyClamp(u32 clamp);  // bit 0 top, bit 1 bottom
+void GXSetCopyClamp(u32 clamp);      // bit 0 top, bit 1 bottom
 u32 GXSetDispCopyYScale(f32 scale);  // lines of the copy
 void GXSetCopyClear(GXColor color, u32 depth);
 // Null arrays keep what was set before.

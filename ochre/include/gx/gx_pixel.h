@@ -15,7 +15,8 @@ void GXSetZMode(bool compare, GXCompare function, bool update);
 void GXSetZCompLoc(bool beforeTexturing);
 void GXSetZTexture(GXZTexOp op, GXTexFmt format, u32 bias);
 
-void GXSetBlendMode(GXBlendMode mode, GXBlendFactor source, GXBlendFactor destination, GXLogicOp op);
+void GXSetBlendMode(GXBlendMode mode, GXBlendFactor source, GXBlendFactor destination,
+                    GXLogicOp op);
 void GXSetColorUpdate(bool enable);
 void GXSetAlphaUpdate(bool enable);
 void GXSetDither(bool enable);

@@ -46,9 +46,8 @@ void GXInitTlutObjData(GXTlutObj* object, const void* data);
 void GXLoadTlut(GXTlutObj* object, u32 name);
 void GXDestroyTlutObj(GXTlutObj* object);
 
-// ---- Guest memory, bound without an object. Takes effect after every earlier command. Maps above 7
-// throw std::out_of_range. ----
-// `flags`: kTexObjMipmapped.
+// ---- Guest memory, bound without an object. Takes effect after every earlier command. Maps above
+// 7 throw std::out_of_range. ---- `flags`: kTexObjMipmapped.
 void GXBindRawTextureMemory(u32 map, const void* data, u32 width, u32 height, u32 format, u8 flags);
 // `version` changes whenever the entries may have.
 void GXBindRawTexturePalette(u32 map, const void* data, u32 format, u16 count, u64 version);

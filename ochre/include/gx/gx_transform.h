@@ -22,8 +22,8 @@ void GXSetProjection(const f32 matrix[4][4], GXProjectionType type);
 // Type (0 perspective), then the six parameters.
 void GXSetProjectionv(const f32* values);
 void GXGetProjectionv(f32* values);
-void GXProject(f32 x, f32 y, f32 z, const f32 matrix[3][4], const f32* projection, const f32* viewport,
-               f32* screenX, f32* screenY, f32* screenZ);
+void GXProject(f32 x, f32 y, f32 z, const f32 matrix[3][4], const f32* projection,
+               const f32* viewport, f32* screenX, f32* screenY, f32* screenZ);
 
 // ---- Viewport and clipping, in the game's pixels ----
 void GXSetViewport(f32 left, f32 top, f32 width, f32 height, f32 nearZ, f32 farZ);

@@ -38,8 +38,8 @@ void GXInvalidateVtxCache();
 // Changes whenever the layout may have. Compare it before reusing a layout set earlier.
 u64 GXOchreVtxStateEpoch();
 
-// ---- Draws: GXBegin, then `count` vertices in attribute order, then GXEnd. Values are converted to
-// what the vertex format declares; those of absent or indexed attributes are dropped. ----
+// ---- Draws: GXBegin, then `count` vertices in attribute order, then GXEnd. Values are converted
+// to what the vertex format declares; those of absent or indexed attributes are dropped. ----
 void GXBegin(GXPrimitive primitive, GXVtxFmt format, u16 count);
 void GXEnd();
 

@@ -101,7 +101,8 @@ class ListWalk {
       return;
     }
     switch (command[0] & kOpcodeMask) {
-      case kOpLoadCp: return GxCpDecode::ApplyCpRegWrite(command[1], LoadBigEndian<u32>(command + 2));
+      case kOpLoadCp:
+        return GxCpDecode::ApplyCpRegWrite(command[1], LoadBigEndian<u32>(command + 2));
       case kOpLoadXf: return Forward(command, bytes);
       case kOpLoadIndexedXfA:
       case kOpLoadIndexedXfB:
@@ -109,7 +110,8 @@ class ListWalk {
       case kOpLoadIndexedXfD:
         GxStream::ApplyIndexedXfArrayForPacket(command[0], LoadBigEndian<u32>(command + 1));
         return Forward(command, bytes);
-      case kOpCallDisplayList: return Call(LoadBigEndian<u32>(command + 1), LoadBigEndian<u32>(command + 5));
+      case kOpCallDisplayList:
+        return Call(LoadBigEndian<u32>(command + 1), LoadBigEndian<u32>(command + 5));
       default: return;
     }
   }
@@ -130,7 +132,8 @@ class ListWalk {
       preparedFormat_ = format;
     }
     const auto vertices = KelvaneDlVertices::DirectVertices(format, command + kDrawHeader, count);
-    GxStream::DrawDirectVertices(GxStream::OpcodeToGXPrimitive(command[0]), format, count, vertices);
+    GxStream::DrawDirectVertices(GxStream::OpcodeToGXPrimitive(command[0]), format, count,
+                                 vertices);
     TraceDraw(count, bytes - kDrawHeader, vertices.size());
   }
 
@@ -148,8 +151,8 @@ void TraceList(u32 address, u32 size) {
   static auto& lists = *new std::set<std::pair<u32, u32>>;
   if (lists.size() == kMostLists || !lists.insert({address, size}).second) return;
   std::fprintf(stderr,
-               "[gx] [kelvane-mii-display-list] address=0x%x bytes=0x%x active=0x%x lr=0x%x\n", address,
-               size, RecompMod::CurrentTranslatedExecutionAddress(),
+               "[gx] [kelvane-mii-display-list] address=0x%x bytes=0x%x active=0x%x lr=0x%x\n",
+               address, size, RecompMod::CurrentTranslatedExecutionAddress(),
                g_currentCpuContext ? g_currentCpuContext->lr : 0);
 }
 

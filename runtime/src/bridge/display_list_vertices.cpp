@@ -20,9 +20,10 @@ bool CacheEnabled() {
 
 void ReportNowAndThen(const Cache& cache) {
   if (cache.lookups % 16384 != 0) return;
-  std::fprintf(stderr,
-               "[gx] [kelvane-dl-vertex-cache] lookups=%lu hits=%lu stale=%lu entries=%lu bytes=%lu\n",
-               cache.lookups, cache.hits, cache.stale, cache.Entries(), cache.usedBytes);
+  std::fprintf(
+      stderr,
+      "[gx] [kelvane-dl-vertex-cache] lookups=%lu hits=%lu stale=%lu entries=%lu bytes=%lu\n",
+      cache.lookups, cache.hits, cache.stale, cache.Entries(), cache.usedBytes);
 }
 
 }  // namespace

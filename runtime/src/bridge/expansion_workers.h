@@ -12,12 +12,12 @@ namespace KelvaneDlVertices {
 
 class MappedExpansionWorkers {
  public:
-  // Starts the threads at the first call. They are never stopped: the decoding thread may still need
-  // them while the process ends, and without a job they only wait.
+  // Starts the threads at the first call. They are never stopped: the decoding thread may still
+  // need them while the process ends, and without a job they only wait.
   static MappedExpansionWorkers& Instance();
 
-  // Calls expand(0) to expand(chunks - 1), each once, on the caller and the threads. It must not throw.
-  // False: there are no threads, and nothing was done. Any thread; one job at a time.
+  // Calls expand(0) to expand(chunks - 1), each once, on the caller and the threads. It must not
+  // throw. False: there are no threads, and nothing was done. Any thread; one job at a time.
   bool Run(u32 chunks, const std::function<void(u32)>& expand);
 
  private:

@@ -7,8 +7,8 @@
 #include <tuple>
 
 #include "bridge/copy_destinations.h"
-#include "bridge/gx_stream.h"
 #include "bridge/guest_pointer.h"
+#include "bridge/gx_stream.h"
 #include "diagnostics/performance_counters.h"
 #include "gx/gx_copy.h"
 #include "input/input_latency.h"

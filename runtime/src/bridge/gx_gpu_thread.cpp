@@ -35,7 +35,7 @@ constexpr u64 kMostRetainedBytes = 64 << 20;
 
 struct Consumer {
   CommandRing ring;
-  std::mutex stateMutex;  // whoever decodes, or keeps others from it
+  std::mutex stateMutex;             // whoever decodes, or keeps others from it
   std::atomic<s32> waitingHosts{0};  // they go first
   std::atomic<bool> decoding{false};
   std::atomic<bool> stop{false};

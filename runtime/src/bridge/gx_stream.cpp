@@ -24,9 +24,9 @@ constexpr Callback CallbackFor() {
           }};
 }
 
-constexpr Callback kCallbacks[] = {CallbackFor<PeToken>(),      CallbackFor<TexBind>(),
-                                   CallbackFor<TlutLoad>(),     CallbackFor<BindPalettes>(),
-                                   CallbackFor<TexCopy>(),      CallbackFor<XfbCopy>()};
+constexpr Callback kCallbacks[] = {CallbackFor<PeToken>(),  CallbackFor<TexBind>(),
+                                   CallbackFor<TlutLoad>(), CallbackFor<BindPalettes>(),
+                                   CallbackFor<TexCopy>(),  CallbackFor<XfbCopy>()};
 
 void Dispatch(u32 id, const u8* payload, u32 size) {
   for (const Callback& callback : kCallbacks) {

@@ -57,8 +57,8 @@ struct TexCopy {
 struct XfbCopy {
   static constexpr u32 kId = 6;
   u8* destination;
-  s64 submitNanos;  // for the input latency
-  u32 frameBuffer;  // guest address
+  s64 submitNanos;   // for the input latency
+  u32 frameBuffer;   // guest address
   u32 visibleLines;  // 0: all
   u16 left, top, width, height;
   u16 copyWidth;

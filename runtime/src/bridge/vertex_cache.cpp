@@ -16,7 +16,8 @@ u64 Signature(const std::vector<Span>& spans) {
   for (const Span& span : spans) {
     if (span.length == 0) continue;
     if (span.address >= kUncached) return GxGuestWrite::kUnknown;
-    const u64 sum = GxGuestWrite::SumGenerations(CanonicalizeGxMainRamAddress(span.address), span.length);
+    const u64 sum =
+        GxGuestWrite::SumGenerations(CanonicalizeGxMainRamAddress(span.address), span.length);
     if (sum == GxGuestWrite::kUnknown) return sum;
     signature += sum;
   }

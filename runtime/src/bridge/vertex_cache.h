@@ -1,7 +1,7 @@
 // Keeps the expanded vertices of display lists, which the game draws again in every frame.
 //
-// Nothing is told of changes: each use compares a digest of the list's vertices and the write counters
-// under the arrays that they read.
+// Nothing is told of changes: each use compares a digest of the list's vertices and the write
+// counters under the arrays that they read.
 //
 // Threads: the decoding one.
 #pragma once
@@ -41,8 +41,8 @@ class Cache {
   // Never destroyed: the decoding thread may outlive main.
   static Cache& Instance();
 
-  // The vertices of this draw as direct data, expanded now unless nothing has changed. Valid until the
-  // next call. Throws Memory::AccessViolation when an array is not mapped.
+  // The vertices of this draw as direct data, expanded now unless nothing has changed. Valid until
+  // the next call. Throws Memory::AccessViolation when an array is not mapped.
   const std::vector<u8>& Expanded(const Key& key, const KelvaneDlVertices::Layout& layout);
 
   u64 budgetBytes = 64 << 20;  // what was used least recently makes room

@@ -14,12 +14,12 @@ namespace KelvaneDlVertices {
 namespace {
 
 constexpr u32 kChunk = 256;  // vertices
-// With free processors the workers halve the time of a draw of 60,000 vertices; on a busy machine waiting
-// for them costs 10 us, and one of 6000 takes half as long again.
+// With free processors the workers halve the time of a draw of 60,000 vertices; on a busy machine
+// waiting for them costs 10 us, and one of 6000 takes half as long again.
 constexpr u64 kSharedBytes = 512 << 10;
 
-// Swapped as 32 bits: a 16-bit load into half a register waits for what was there before, which made
-// copying three times slower.
+// Swapped as 32 bits: a 16-bit load into half a register waits for what was there before, which
+// made copying three times slower.
 template <u32 kIndexBytes>
 u32 LoadIndex(const u8* index) {
   if constexpr (kIndexBytes == 1) return *index;
@@ -52,11 +52,12 @@ struct Column {
   u32 elementSize;
 };
 
-// kSize 0: any size. A size known here turns the copy into one or two moves. The column is a copy, so
-// that no store can be suspected of changing it.
+// kSize 0: any size. A size known here turns the copy into one or two moves. The column is a copy,
+// so that no store can be suspected of changing it.
 template <u32 kIndexBytes, u32 kSize>
 void CopyElements(Column column, u32 count) {
-  for (; count != 0; --count, column.source += column.sourceStride, column.target += column.targetStride) {
+  for (; count != 0;
+       --count, column.source += column.sourceStride, column.target += column.targetStride) {
     const u8* element = column.source;
     if constexpr (kIndexBytes != 0) {
       const u64 index = LoadIndex<kIndexBytes>(column.source) - column.lowestIndex;
@@ -87,8 +88,8 @@ constexpr std::array kExpand{&ExpandMappedAttribute<0>, &ExpandMappedAttribute<1
                              &ExpandMappedAttribute<2>};  // by the bytes of an index
 
 // Each attribute of the whole draw.
-std::vector<Column> Columns(const Layout& layout, const u8* vertices, const std::vector<Span>& spans,
-                            u8* expanded) {
+std::vector<Column> Columns(const Layout& layout, const u8* vertices,
+                            const std::vector<Span>& spans, u8* expanded) {
   std::vector<Column> columns;
   for (size_t i = 0; i < spans.size(); ++i) {
     const Attribute& attribute = layout.attributes[i];
@@ -112,7 +113,8 @@ void TraceShared(u32 count, size_t bytes) {
   static TraceBudget trace(8);
   if (!trace.Take()) return;
   std::fprintf(stderr,
-               "[gx] [kelvane-packed-indexed-dl] parallel vertex expansion vertices=%u bytes=%zu workers=2\n",
+               "[gx] [kelvane-packed-indexed-dl] parallel vertex expansion vertices=%u bytes=%zu "
+               "workers=2\n",
                count, bytes);
 }
 
@@ -126,8 +128,9 @@ void ReadSpans(const Layout& layout, const u8* vertices, u32 count, std::vector<
     Span& span = spans.emplace_back();
     const auto [base, stride] = g_hleGxState.arrays[attribute.array];
     if (attribute.indexBytes == 0 || base == 0 || stride == 0) continue;
-    const auto [lowest, highest] = attribute.indexBytes == 1 ? IndexRange<1>(first, layout.bytes, count)
-                                                             : IndexRange<2>(first, layout.bytes, count);
+    const auto [lowest, highest] = attribute.indexBytes == 1
+                                       ? IndexRange<1>(first, layout.bytes, count)
+                                       : IndexRange<2>(first, layout.bytes, count);
     span = {.address = base + lowest * stride,
             .length = u64{highest - lowest} * stride + attribute.elementSize,
             .stride = stride,
@@ -135,8 +138,8 @@ void ReadSpans(const Layout& layout, const u8* vertices, u32 count, std::vector<
   }
 }
 
-void ExpandVertices(const Layout& layout, const u8* vertices, u32 count, const std::vector<Span>& spans,
-                    std::vector<u8>& expanded) {
+void ExpandVertices(const Layout& layout, const u8* vertices, u32 count,
+                    const std::vector<Span>& spans, std::vector<u8>& expanded) {
   expanded.resize(u64{count} * layout.directBytes);
   const std::vector<Column> columns = Columns(layout, vertices, spans, expanded.data());
   // A chunk at a time, so that its vertices stay in the processor's cache from column to column.
@@ -150,7 +153,8 @@ void ExpandVertices(const Layout& layout, const u8* vertices, u32 count, const s
     }
   };
   const u32 chunks = (count + kChunk - 1) / kChunk;
-  if (expanded.size() >= kSharedBytes && MappedExpansionWorkers::Instance().Run(chunks, expandChunk)) {
+  if (expanded.size() >= kSharedBytes &&
+      MappedExpansionWorkers::Instance().Run(chunks, expandChunk)) {
     TraceShared(count, expanded.size());
     return;
   }

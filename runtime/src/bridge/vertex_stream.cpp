@@ -27,8 +27,9 @@ Published g_published[GX_MAX_VTXFMT];
 
 bool RendererKnows(GXVtxFmt format) {
   const Published& known = g_published[format];
-  return known.generation == g_hleGxState.vtxStateGeneration && known.epoch == GXOchreVtxStateEpoch() &&
-         !fifo::vertex_cp_unknown_vcd() && !fifo::vertex_cp_unknown_vat(format);
+  return known.generation == g_hleGxState.vtxStateGeneration &&
+         known.epoch == GXOchreVtxStateEpoch() && !fifo::vertex_cp_unknown_vcd() &&
+         !fifo::vertex_cp_unknown_vat(format);
 }
 
 }  // namespace
@@ -49,11 +50,12 @@ void GxStream::PublishOchreVtxState(GXVtxFmt format) {
 void GxStream::DrawDirectVertices(GXPrimitive primitive, GXVtxFmt format, u16 count,
                                   std::span<const u8> vertices) {
   g_ochreFrameHadWork = true;
-  // The stream joins draws to larger ones, at the price of a copy. From here on the copy costs more:
-  // 20 draws of 6000 vertices take a third less time without it.
+  // The stream joins draws to larger ones, at the price of a copy. From here on the copy costs
+  // more: 20 draws of 6000 vertices take a third less time without it.
   constexpr size_t kLeastRaw = 16 << 10;
   if (vertices.size() >= kLeastRaw) {
-    if (fifo::submit_raw_draw(primitive, format, vertices.data(), count, static_cast<u32>(vertices.size()))) {
+    if (fifo::submit_raw_draw(primitive, format, vertices.data(), count,
+                              static_cast<u32>(vertices.size()))) {
       return;
     }
     throw std::logic_error("The renderer expects vertices of another size");

@@ -14,9 +14,10 @@ namespace GxStream {
 // already.
 void PublishOchreVtxState(GXVtxFmt format);
 
-// The vertices as KelvaneDlVertices::Layout::directBytes describes them. Prepare the draw first, and
-// call FinishDraws before anything but another draw.
-void DrawDirectVertices(GXPrimitive primitive, GXVtxFmt format, u16 count, std::span<const u8> vertices);
+// The vertices as KelvaneDlVertices::Layout::directBytes describes them. Prepare the draw first,
+// and call FinishDraws before anything but another draw.
+void DrawDirectVertices(GXPrimitive primitive, GXVtxFmt format, u16 count,
+                        std::span<const u8> vertices);
 void FinishDraws();
 
 // Call while a draw with indices is open: draws and closes it as soon as all its vertices have

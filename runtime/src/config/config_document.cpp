@@ -15,7 +15,7 @@ using Config = RuntimeUserConfig;
 struct BoolKey {
   const char* section;
   const char* key;
-  std::optional<bool> Config::* field;
+  std::optional<bool> Config::*field;
 };
 
 constexpr BoolKey kBoolKeys[] = {
@@ -63,7 +63,7 @@ constexpr BoolKey kBoolKeys[] = {
 struct SignedKey {
   const char* section;
   const char* key;
-  std::optional<s32> Config::* field;
+  std::optional<s32> Config::*field;
 };
 
 constexpr SignedKey kSignedKeys[] = {
@@ -75,7 +75,7 @@ constexpr SignedKey kSignedKeys[] = {
 struct UnsignedKey {
   const char* section;
   const char* key;
-  std::optional<u32> Config::* field;
+  std::optional<u32> Config::*field;
   std::span<const u32> accepted;  // empty: all but 0
 };
 
@@ -99,7 +99,7 @@ enum class FloatRange { Any, ZeroToOne, ResolutionMultiplier };
 struct FloatKey {
   const char* section;
   const char* key;
-  std::optional<f32> Config::* field;
+  std::optional<f32> Config::*field;
   FloatRange range;
 };
 
@@ -122,7 +122,7 @@ constexpr FloatKey kFloatKeys[] = {
 struct StringKey {
   const char* section;
   const char* key;
-  std::optional<std::string> Config::* field;
+  std::optional<std::string> Config::*field;
   std::span<const std::string_view> accepted;  // empty: any text
 };
 
@@ -180,8 +180,7 @@ std::optional<f32> ReadFloat(const FloatKey& key, const toml::value& value) {
   if (!number || std::abs(*number) > f64{std::numeric_limits<f32>::max()}) return std::nullopt;
   const f32 result = static_cast<f32>(*number);
   switch (key.range) {
-    case FloatRange::Any:
-      return result;
+    case FloatRange::Any: return result;
     case FloatRange::ZeroToOne:
       return result >= 0 && result <= 1 ? std::optional(result) : std::nullopt;
     case FloatRange::ResolutionMultiplier:

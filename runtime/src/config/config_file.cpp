@@ -153,7 +153,7 @@ std::string RuntimeConfigFile::ControllerExpression(const std::string& key) {
   return found == expressions.end() ? "" : found->second;
 }
 
-bool RuntimeConfigFile::KelvaneOption(std::optional<bool> RuntimeUserConfig::* option,
+bool RuntimeConfigFile::KelvaneOption(std::optional<bool> RuntimeUserConfig::*option,
                                       const char* variable, bool fallback) {
   if (const char* value = std::getenv(variable)) {
     if (std::string_view(value) == "0") return false;

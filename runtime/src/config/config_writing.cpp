@@ -26,8 +26,8 @@ f32 ClampVolume(f32 value) {
 }
 
 template <typename Value>
-bool Store(std::optional<Value>& field, Value value, std::string_view section,
-           std::string_view key, const std::string& text) {
+bool Store(std::optional<Value>& field, Value value, std::string_view section, std::string_view key,
+           const std::string& text) {
   field = std::move(value);
   return RuntimeConfigFile::WriteSetting(section, key, text);
 }
@@ -179,7 +179,7 @@ bool RuntimeConfigFile::SetKelvaneSoundMode(const std::string& value) {
   return Store(Get().sound_mode, value, "kelvane", "sound_mode", FormatString(value));
 }
 
-bool RuntimeConfigFile::SetKelvaneFloatOption(std::optional<f32> RuntimeUserConfig::* option,
+bool RuntimeConfigFile::SetKelvaneFloatOption(std::optional<f32> RuntimeUserConfig::*option,
                                               std::string_view key, f32 value) {
   return Store(Get().*option, value, "kelvane", key, NumberText(value));
 }

@@ -87,11 +87,10 @@ Edit PlanEdit(const std::string& text, const Value* table, std::string_view sect
 bool SameData(Value a, Value b) {
   if (a.type() != b.type()) return false;
   if (a.is_table()) {
-    return a.size() == b.size() && std::all_of(a.as_table().begin(), a.as_table().end(),
-                                               [&b](const auto& entry) {
-                                                 return b.contains(entry.first) &&
-                                                        SameData(entry.second, b.at(entry.first));
-                                               });
+    return a.size() == b.size() &&
+           std::all_of(a.as_table().begin(), a.as_table().end(), [&b](const auto& entry) {
+             return b.contains(entry.first) && SameData(entry.second, b.at(entry.first));
+           });
   }
   if (a.is_array()) {
     return std::equal(a.as_array().begin(), a.as_array().end(), b.as_array().begin(),

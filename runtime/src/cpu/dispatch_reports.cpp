@@ -30,11 +30,11 @@ void ReportMissingIndirectJumpTarget(u32 guestAddress, CpuContext* context) {
   DumpHostStackTrace();
   std::fflush(stderr);
 
-  const std::string explanation =
-      fmt::format("The game stopped because an indirect jump targeted guest address 0x{:x}, but "
-                  "that address is not a registered translated function.\n\n"
-                  "The translator may have missed a switch/jump-table target.",
-                  guestAddress);
+  const std::string explanation = fmt::format(
+      "The game stopped because an indirect jump targeted guest address 0x{:x}, but "
+      "that address is not a registered translated function.\n\n"
+      "The translator may have missed a switch/jump-table target.",
+      guestAddress);
   RuntimeCrash::WriteCrashArtifacts("missing_jump_target", explanation, &guestAddress);
   SetRuntimeExitCode(1);
   ShowRuntimeFatalPopup("Missing indirect jump target", explanation);

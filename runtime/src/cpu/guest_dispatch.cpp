@@ -26,9 +26,7 @@ struct ResolvedMemoSlot {
 };
 constinit thread_local ResolvedMemoSlot g_indirectResolvedDispatchMemo[kMemoSlots]{};
 
-constexpr u32 MemoSlot(u32 guestAddress) {
-  return ((guestAddress >> 2) * 433) & (kMemoSlots - 1);
-}
+constexpr u32 MemoSlot(u32 guestAddress) { return ((guestAddress >> 2) * 433) & (kMemoSlots - 1); }
 
 // The game's scene-renderer creation, with its path mask in r4.
 constexpr u32 kCreateSceneRenderer = 0x8023BD38;

@@ -28,9 +28,7 @@ f32 PassThrough(f32 value) {
   return std::bit_cast<f32>(flushes ? bits & 0x80000000 : bits);
 }
 
-f32 Sum(u64 a, u64 b) {
-  return static_cast<f32>(PpcFaddsInline(f64{PpcPs0(a)}, f64{PpcPs1(b)}));
-}
+f32 Sum(u64 a, u64 b) { return static_cast<f32>(PpcFaddsInline(f64{PpcPs0(a)}, f64{PpcPs1(b)})); }
 
 }  // namespace
 

@@ -43,11 +43,16 @@ SpecialRegisters g_registers{};
 constexpr bool IsPlainStorage(u32 spr) {
   switch (spr) {
     case kDecrementer:
-    case 952: case 953: case 954: case 956: case 957: case 958:  // performance monitor
-    case 1011: case 1017:                                        // HID4, L2 cache control
+    case 952:
+    case 953:
+    case 954:
+    case 956:
+    case 957:
+    case 958:  // performance monitor
+    case 1011:
+    case 1017:  // HID4, L2 cache control
       return true;
-    default:
-      return false;
+    default: return false;
   }
 }
 

@@ -63,9 +63,7 @@ u32 PPC_Mullwo(u32 a, u32 b) {
   return Recording(static_cast<u32>(product), product != static_cast<s32>(product));
 }
 
-u32 PPC_Divwo(u32 a, u32 b) {
-  return Recording(PpcDivideSigned(a, b), PpcDivisionOverflows(a, b));
-}
+u32 PPC_Divwo(u32 a, u32 b) { return Recording(PpcDivideSigned(a, b), PpcDivisionOverflows(a, b)); }
 
 u32 PPC_Divwuo(u32 a, u32 b) { return Recording(PpcDivideUnsigned(a, b), b == 0); }
 

@@ -19,8 +19,8 @@ const MonotonicClock::time_point g_timeBaseStart = MonotonicClock::now();
 const u64 g_timeBaseOrigin = TimeBaseOriginNow();
 
 u64 TimeBaseNow() {
-  const auto elapsed = std::chrono::duration_cast<std::chrono::nanoseconds>(MonotonicClock::now() -
-                                                                            g_timeBaseStart);
+  const auto elapsed =
+      std::chrono::duration_cast<std::chrono::nanoseconds>(MonotonicClock::now() - g_timeBaseStart);
   return g_timeBaseOrigin + TimeBaseTicks(static_cast<u64>(elapsed.count()));
 }
 
@@ -32,8 +32,7 @@ u64 LocalSecondsSince2000(const std::tm& local) {
   const day localDay(static_cast<unsigned>(local.tm_mday));
   const sys_days date = year(local.tm_year + 1900) / localMonth / localDay;
   const s64 days = (date - sys_days(year(2000) / January / 1)).count();
-  const s64 seconds =
-      days * 86400 + local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec;
+  const s64 seconds = days * 86400 + local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec;
   return seconds < 0 ? 0 : static_cast<u64>(seconds);
 }
 

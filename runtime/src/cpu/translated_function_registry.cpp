@@ -28,8 +28,8 @@ struct HostEntryRef {
 
 struct RegistryState {
   std::mutex mutex;  // guards everything until the freeze; afterwards nothing changes
-  std::deque<TranslatedFunctionInfo> functions;  // a deque: records never move
-  std::unordered_map<u32, u64> addressIndex;     // the winner at each address
+  std::deque<TranslatedFunctionInfo> functions;              // a deque: records never move
+  std::unordered_map<u32, u64> addressIndex;                 // the winner at each address
   std::unordered_map<u32, std::vector<u64>> addressEntries;  // all registrations there
   std::vector<HostEntryRef> hostIndex;
   std::vector<RawDispatchRecord> dynamicRawEntries;  // what the static table doesn't cover
@@ -96,10 +96,9 @@ void RebuildIndicesLocked(RegistryState& state) {
   state.addressIndex.reserve(state.functions.size());
   state.addressEntries.reserve(state.functions.size());
   for (u64 index = 0; index < state.functions.size(); ++index) IndexLocked(state, index);
-  std::stable_sort(state.hostIndex.begin(), state.hostIndex.end(),
-                   [](const HostEntryRef& a, const HostEntryRef& b) {
-                     return a.hostAddress < b.hostAddress;
-                   });
+  std::stable_sort(
+      state.hostIndex.begin(), state.hostIndex.end(),
+      [](const HostEntryRef& a, const HostEntryRef& b) { return a.hostAddress < b.hostAddress; });
 
   for (const auto& [address, index] : state.addressIndex) {
     const TranslatedFunctionInfo& info = state.functions[index];

@@ -120,9 +120,9 @@ namespace RuntimeCrash {
 
 const std::filesystem::path& RunLogDirectory() {
   // Never destroyed: reports come until the very end of the process.
-  static const auto& folder = *new std::filesystem::path(CreateRunLogFolder(
-      RuntimeConfigFile::ApplicationDataDirectory() / "Logs",
-      RuntimeProduct::Active().id == 1 ? "tinselback" : "base"));
+  static const auto& folder = *new std::filesystem::path(
+      CreateRunLogFolder(RuntimeConfigFile::ApplicationDataDirectory() / "Logs",
+                         RuntimeProduct::Active().id == 1 ? "tinselback" : "base"));
   return folder;
 }
 

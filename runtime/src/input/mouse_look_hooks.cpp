@@ -178,8 +178,8 @@ void Pitch(u32 player, u32 scene) {
     return;
   }
   StayActive();
-  const bool readable = TryRead<u32>(player + Player::kViewState) &&
-                        TryRead<u32>(player + Player::kSubState);
+  const bool readable =
+      TryRead<u32>(player + Player::kViewState) && TryRead<u32>(player + Player::kSubState);
   if (!readable || TryRead<u8>(player + Player::kPitchHeld).value_or(1) == 1) return;
   // Turning stays possible, so only the vertical movement goes.
   if (!CommandsAllowed(player, kPitchCommands)) return DropPitch();

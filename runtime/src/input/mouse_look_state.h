@@ -13,7 +13,7 @@ struct Motion {
 };
 
 struct LookState {
-  std::atomic<s64> activeUntil{0};    // steady nanoseconds
+  std::atomic<s64> activeUntil{0};  // steady nanoseconds
   std::atomic<s64> eligibleUntil{0};
   // The last values, for displays.
   std::atomic<f32> factor{0};

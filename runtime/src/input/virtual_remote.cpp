@@ -25,11 +25,11 @@ constexpr f32 kPulseSeconds = 0.32f;
 constexpr f32 kShakesPerSecond = 7;
 
 // From kFirstButton on.
-constexpr u32 kButtonBits[] = {
-    WiiRemoteInput::kUp,  WiiRemoteInput::kDown, WiiRemoteInput::kLeft,  WiiRemoteInput::kRight,
-    WiiRemoteInput::kA,   WiiRemoteInput::kB,    WiiRemoteInput::kZ,     WiiRemoteInput::kC,
-    WiiRemoteInput::kPlus, WiiRemoteInput::kMinus, WiiRemoteInput::kOne, WiiRemoteInput::kTwo,
-    WiiRemoteInput::kHome};
+constexpr u32 kButtonBits[] = {WiiRemoteInput::kUp,    WiiRemoteInput::kDown, WiiRemoteInput::kLeft,
+                               WiiRemoteInput::kRight, WiiRemoteInput::kA,    WiiRemoteInput::kB,
+                               WiiRemoteInput::kZ,     WiiRemoteInput::kC,    WiiRemoteInput::kPlus,
+                               WiiRemoteInput::kMinus, WiiRemoteInput::kOne,  WiiRemoteInput::kTwo,
+                               WiiRemoteInput::kHome};
 static_assert(std::size(kButtonBits) == kLastButton - kFirstButton + 1);
 
 // In the order of the angles: the actions that turn them up and down.
@@ -95,8 +95,7 @@ void State::Move(Reading& reading, f32 step) {
   reading.depthDirection = Axis(kPush, kPull) * slow;
   if (step > 0) {
     const f32 before = distance;
-    distance =
-        std::clamp(before - kPushSpeed * step * reading.depthDirection, kNearest, kFarthest);
+    distance = std::clamp(before - kPushSpeed * step * reading.depthDirection, kNearest, kFarthest);
     reading.distanceDelta = distance - before;
     const f32 most = kTurnSpeed * step * slow;
     for (u32 i = 0; i < 4; ++i) {

@@ -55,13 +55,13 @@ enum ActionCode : u32 {
 
 // What one read of the game sees. A default Reading is a remote at rest that points nowhere.
 struct Reading {
-  u32 buttons = 0;       // WiiRemoteInput::RemoteButton
-  f32 stick[2] = {};     // right and up positive, at most 1 long
-  f32 pointer[2] = {};   // -1..1, right and down positive
+  u32 buttons = 0;         // WiiRemoteInput::RemoteButton
+  f32 stick[2] = {};       // right and up positive, at most 1 long
+  f32 pointer[2] = {};     // -1..1, right and down positive
   f32 depthDirection = 0;  // 1: being pushed forward, -1: pulled back
   f32 distance = 1;        // from the screen
   f32 distanceDelta = 0;
-  f32 angles[4] = {};  // radians: remote roll and pitch, Nunchuk roll and pitch
+  f32 angles[4] = {};         // radians: remote roll and pitch, Nunchuk roll and pitch
   f32 remoteGesture[3] = {};  // added acceleration in g
   f32 nunchukGesture[3] = {};
   u8 pointerInside = 0;

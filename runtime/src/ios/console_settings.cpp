@@ -118,8 +118,8 @@ std::optional<std::vector<u8>> RuntimeNandSettings::EncodeNew(const std::string&
   if (!HasIdentity({{"SERNO", serial}, {"CODE", "LEH"}, {"AREA", "EUR"}, {"GAME", "EU"}})) {
     return std::nullopt;
   }
-  const std::string lines[] = {"AREA=EUR",    "MODEL=RVL-001(EUR)", "DVD=0",     "MPCH=0x7FFE",
-                               "CODE=LEH",    "SERNO=" + serial,    "VIDEO=PAL", "GAME=EU"};
+  const std::string lines[] = {"AREA=EUR", "MODEL=RVL-001(EUR)", "DVD=0",     "MPCH=0x7FFE",
+                               "CODE=LEH", "SERNO=" + serial,    "VIDEO=PAL", "GAME=EU"};
   std::vector<u8> image(kFileSize);
   size_t position = 0;
   Scrambler scrambler;

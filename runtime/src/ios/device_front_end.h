@@ -7,8 +7,8 @@
 
 #include "platform/types.h"
 
-// A descriptor or a code. Modes 2 and 3 open a file for reading and writing, all others for reading;
-// none creates one.
+// A descriptor or a code. Modes 2 and 3 open a file for reading and writing, all others for
+// reading; none creates one.
 s32 NAND_IOS_Open_HLE(u32 pathAddress, u32 mode);
 s32 NAND_IOS_Close_HLE(s32 fd);
 s32 NAND_IOS_Read_HLE(s32 fd, u32 buffer, u32 length);   // the number of bytes

@@ -68,7 +68,8 @@ IosAnswer ClearCoverInterrupt() {
 
 IosAnswer ReadDisc(u32 packet, const Buffers& buffers) {
   constexpr u32 kCommandBlockSize = 32;
-  if (buffers.inputLength != kCommandBlockSize || !IsGuestBuffer(buffers.input, kCommandBlockSize)) {
+  if (buffers.inputLength != kCommandBlockSize ||
+      !IsGuestBuffer(buffers.input, kCommandBlockSize)) {
     return IosAnswer::Unsupported();
   }
   const u32 length = Memory::Read32(buffers.input + 4);

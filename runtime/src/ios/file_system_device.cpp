@@ -67,7 +67,8 @@ s32 GetAttributes(const IosScalarRequest& request) {
       !IsGuestBuffer(request.output, request.outputLength)) {
     return kIosOk;
   }
-  std::fill_n(Memory::GetPointer(request.output, request.outputLength), request.outputLength, u8{0});
+  std::fill_n(Memory::GetPointer(request.output, request.outputLength), request.outputLength,
+              u8{0});
   WriteGuestBytes(request.output, request.outputLength, attributes, sizeof attributes);
   return kIosOk;
 }

@@ -12,7 +12,7 @@
 // The console's codes, written into the request unchanged. Positive: a descriptor, count or place.
 enum IosResult : s32 {
   kIosOk = 0,
-  kIosInvalid = -101,    // a descriptor, buffer, code or shape that the device doesn't accept
+  kIosInvalid = -101,  // a descriptor, buffer, code or shape that the device doesn't accept
   kIosNotFound = -106,
   kIosHostFailed = -114,  // the host's file system refused
 };

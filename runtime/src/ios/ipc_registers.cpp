@@ -13,7 +13,7 @@
 namespace {
 
 enum Register : u32 {
-  kMessage = 0xCD000000,         // the packet to execute
+  kMessage = 0xCD000000,  // the packet to execute
   kControl = 0xCD000004,
   kReplyMessage = 0xCD000008,    // the packet that came back
   kInterruptFlags = 0xCD000030,  // writing ones clears them
@@ -133,7 +133,8 @@ bool WriteKelvaneIpcRegister(u32 address, u32 value) {
 u32 MemoryKelvaneIpcPollControl() {
   static constinit u32 polls = 0;
   ReplyToFinishedDiscReads();
-  // Translated code polls all the time; asking the clock at each poll would cost more than it gains.
+  // Translated code polls all the time; asking the clock at each poll would cost more than it
+  // gains.
   if (!Replies().empty() && ++polls % 16 == 0) PublishNextKelvaneIpcReply();
   return g_registers.control;
 }

@@ -67,8 +67,8 @@ s32 Transfer(const IosRequestPacket& request, s32 backend) {
   const u32 length = request.arguments[1];
   const s32 result = reads ? NAND_IOS_Read_HLE(backend, buffer, length)
                            : NAND_IOS_Write_HLE(backend, buffer, length);
-  std::fprintf(stderr, "[os] IOS %s fd=%u buffer=0x%x length=0x%x -> %d\n", reads ? "read" : "write",
-               request.descriptor, buffer, length, result);
+  std::fprintf(stderr, "[os] IOS %s fd=%u buffer=0x%x length=0x%x -> %d\n",
+               reads ? "read" : "write", request.descriptor, buffer, length, result);
   return result;
 }
 

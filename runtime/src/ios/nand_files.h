@@ -1,5 +1,5 @@
-// Files of the console's flash file system on the host: those that are open, and operations by name.
-// Main thread.
+// Files of the console's flash file system on the host: those that are open, and operations by
+// name. Main thread.
 #pragma once
 
 #include <cstdio>
@@ -20,7 +20,7 @@ class FileHandle {
 
   explicit FileHandle(std::FILE* stream);
 
-  u32 Read(void* bytes, u32 length);  // less than asked for at the end of the file
+  u32 Read(void* bytes, u32 length);          // less than asked for at the end of the file
   bool Write(const void* bytes, u32 length);  // false: not all of it was taken, as on a full disc
   std::optional<u32> Seek(s32 offset, s32 consoleOrigin);  // the new position
   Extent NandProbeFileExtent();

@@ -39,7 +39,8 @@ const std::optional<RuntimeRiivolution::SaveRedirect>& GetRiivolutionSaveRedirec
     const auto& found = RuntimeRiivolution::GetSaveRedirect();
     if (found && !found->folder.empty()) CreateDirectoryPath(found->folder);
     return found;
-  }();
+  }
+  ();
   return redirect;
 }
 

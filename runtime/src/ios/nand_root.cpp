@@ -156,6 +156,7 @@ void RuntimeNandPath::FailNandRoot(const char* message, const fs::path& path) {
 }
 
 const fs::path& GetNandBasePath() {
-  static const auto& base = *new fs::path(PrepareTitleFolder(RuntimeNandPath::DiscoverNandRootPath()));
+  static const auto& base =
+      *new fs::path(PrepareTitleFolder(RuntimeNandPath::DiscoverNandRootPath()));
   return base;
 }

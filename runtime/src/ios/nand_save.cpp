@@ -67,7 +67,8 @@ std::optional<s32> NandCheckSystemSaveRead(const char* tag, const fs::path& path
       return kIosHostFailed;
     case RuntimeNandSave::Verdict::CannotInspect: break;
   }
-  LogNandError(tag, "could not inspect system save '%s' or its write shadow; leaving data untouched",
+  LogNandError(tag,
+               "could not inspect system save '%s' or its write shadow; leaving data untouched",
                name.c_str());
   return kIosHostFailed;
 }

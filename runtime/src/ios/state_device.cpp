@@ -35,9 +35,8 @@ s32 DimVideo(const IosRequestPacket& request) {
   }
   Memory::Write32(output + 12, flags);
   for (u32 offset = 16; offset < kOutputSize; offset += 4) Memory::Write32(output + offset, 0);
-  std::fprintf(stderr,
-               "[os] IOS /dev/stm/immediate VIDimming masks=0x%x,0x%x,0x%x flags=0x%x\n", masks[0],
-               masks[1], masks[2], flags);
+  std::fprintf(stderr, "[os] IOS /dev/stm/immediate VIDimming masks=0x%x,0x%x,0x%x flags=0x%x\n",
+               masks[0], masks[1], masks[2], flags);
   return 0;
 }
 

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr u32 kGameCodeAddress = 0x80000000;
-constexpr u32 kFallbackCode = 0x5156384B;  // "QV8K"
+constexpr u32 kFallbackCode = 0x5156384B;     // "QV8K"
 constexpr u32 kGameTitleIdHigh = 0x00010000;  // of every game
 
 bool IsLetterOrDigit(u8 character) {

@@ -98,8 +98,8 @@ void RefreshFastPathTables() {
     g_fullReadablePageBias[slice] = g_fullPageBias[slice];
     g_deferredReadCoveredPages[slice] = 0;
     g_fullWritablePageBias[slice] = guarded ? 0 : g_fullPageBias[slice];
-    PublishSparseTable(slice, guarded && g_fullPageBias[slice] != 0 ? BuildSparseTable(slice)
-                                                                    : nullptr);
+    PublishSparseTable(slice,
+                       guarded && g_fullPageBias[slice] != 0 ? BuildSparseTable(slice) : nullptr);
   }
   HideDeferredSlices();
 }

@@ -93,8 +93,8 @@ std::string ErrnoText(const std::system_error& error) {
 
 // Refuses what isn't memory: the reserved addresses around it must never become accessible.
 bool SetAccess(FlatState& state, u64 start, u64 size, PageAccess access) {
-  const bool mapped = std::any_of(
-      state.regions.begin(), state.regions.end(), [&](const MappedRegion& region) {
+  const bool mapped =
+      std::any_of(state.regions.begin(), state.regions.end(), [&](const MappedRegion& region) {
         return start >= region.base && start + size <= region.base + region.mappedSize;
       });
   return mapped && state.reservation->Protect(start, size, access);

@@ -107,7 +107,8 @@ bool Contains(u32 address, u64 length) { return FindHost(address, length) != nul
 
 u8* GetPointer(u32 address, u64 length) {
   u8* host = FindHost(address, length);
-  if (host == nullptr) [[unlikely]] ReportMissingRegion(address, length);
+  if (host == nullptr) [[unlikely]]
+    ReportMissingRegion(address, length);
   return host;
 }
 

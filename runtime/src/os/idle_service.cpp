@@ -25,10 +25,9 @@ void TraceIdle(const CpuContext& idle) {
   std::fprintf(stderr,
                "[os] [kelvane-idle] sp=0x%x caller=0x%x current=0x%x running=0x%x ready=0x%x "
                "main_state=%x main_pc=0x%x\n",
-               idle.gpr[1], Memory::Read32(idle.gpr[1] + 20),
-               Memory::Read32(kCurrentOsContextWord), Memory::Read32(kRunningThreadWord),
-               Memory::Read32(kReadyQueuesWord), Memory::Read16(0x8060B6E0),
-               Memory::Read32(0x8060B5B0));
+               idle.gpr[1], Memory::Read32(idle.gpr[1] + 20), Memory::Read32(kCurrentOsContextWord),
+               Memory::Read32(kRunningThreadWord), Memory::Read32(kReadyQueuesWord),
+               Memory::Read16(0x8060B6E0), Memory::Read32(0x8060B5B0));
 }
 
 void FireFirstAlarm(const CpuContext& idle) {

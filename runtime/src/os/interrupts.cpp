@@ -116,8 +116,8 @@ bool DeliverIpcReply(int completion) {
   const u32 running = Memory::Read32(kRunningThreadWord);
   const u32 current = Memory::Read32(kCurrentOsContextWord);
   const u32 named = InterruptedOsContext();
-  const CpuContext after = RunGuestInterruptHandler(
-      *g_currentCpuContext, handler, kIpcInterrupt, named != 0 ? named : kFallbackOsContext);
+  const CpuContext after = RunGuestInterruptHandler(*g_currentCpuContext, handler, kIpcInterrupt,
+                                                    named != 0 ? named : kFallbackOsContext);
   TraceContextSwitch(running, current, *g_currentCpuContext, after);
   if (traced) {
     std::fprintf(stderr,

@@ -77,8 +77,7 @@ std::atomic<u16>& KelvaneCpRegister(u32 byteOffset) { return g_registers[byteOff
 u32 KelvaneCpPair(u32 byteOffset) { return u32{Load(byteOffset + 2)} << 16 | Load(byteOffset); }
 
 void KelvaneCpUpdateStatus() {
-  const u16 status =
-      GxGpuThread::Enabled() ? StatusOfConsumerThread() : StatusOfInlineDecoding();
+  const u16 status = GxGpuThread::Enabled() ? StatusOfConsumerThread() : StatusOfInlineDecoding();
   KelvaneCpRegister(kCpStatus).store(status, std::memory_order_release);
 }
 

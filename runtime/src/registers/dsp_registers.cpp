@@ -55,8 +55,8 @@ void StartUploadedProgram() {
   rom.mixing = true;
   rom.outgoing.clear();
   KelvaneDspCollectAxMails();
-  std::fputs(
-      "[audio] [kelvane-dsp-ax-start] crc=0x347112ba raw_mailbox=1 vrk_task_globals=0\n", stderr);
+  std::fputs("[audio] [kelvane-dsp-ax-start] crc=0x347112ba raw_mailbox=1 vrk_task_globals=0\n",
+             stderr);
 }
 
 void TakeUploadParameter(u32 parameter, u32 value) {
@@ -124,8 +124,8 @@ u16 KelvaneDspBootRegisters::Read(u64 nowNanos) {
 
 KelvaneDspBootRegisters::Effect KelvaneDspBootRegisters::Write(u16 value, u64 nowNanos) {
   const u16 old = Read(nowNanos);
-  u16 next = static_cast<u16>((old & kDspAramBusy) | (old & kInterrupts & ~value) |
-                              (value & kStored));
+  u16 next =
+      static_cast<u16>((old & kDspAramBusy) | (old & kInterrupts & ~value) | (value & kStored));
   const bool released = (old & ~value & kDspHold) != 0;
   if (released) {
     next |= kDspBusy;

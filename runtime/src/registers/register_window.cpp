@@ -48,14 +48,14 @@ PiFifoRegister PiFifoAt(u32 address) {
 }
 
 [[noreturn]] void ThrowMmioReadBlocked(u32 address, u64 size) {
-  std::string reason = fmt::format(
-      "{}; add HLE for this device instead of answering zero (active=0x{:X})",
-      IsGatherPipe(address) ? "GPU FIFO read blocked (the gather pipe is write-only)"
-                            : "MMIO read blocked (non-GPU)",
-      RecompMod::CurrentTranslatedExecutionAddress());
+  std::string reason =
+      fmt::format("{}; add HLE for this device instead of answering zero (active=0x{:X})",
+                  IsGatherPipe(address) ? "GPU FIFO read blocked (the gather pipe is write-only)"
+                                        : "MMIO read blocked (non-GPU)",
+                  RecompMod::CurrentTranslatedExecutionAddress());
   if (g_currentCpuContext) {
-    reason += fmt::format(" lr=0x{:x} r1=0x{:x}", g_currentCpuContext->lr,
-                          g_currentCpuContext->gpr[1]);
+    reason +=
+        fmt::format(" lr=0x{:x} r1=0x{:x}", g_currentCpuContext->lr, g_currentCpuContext->gpr[1]);
   }
   throw Memory::AccessViolation(address, size, std::move(reason));
 }

@@ -130,9 +130,8 @@ bool WriteKelvaneSystem16(u32 address, u16 value) {
   if (address == 0xCC004020) return true;
   if (IsProtectedRegionHalf(address)) {
     const u32 shift = (address & 2) != 0 ? 0 : 16;
-    Update(g_protectedRegions[(address & 0xC) / 4], [&](u32 old) {
-      return (old & ~(0xFFFFu << shift)) | u32{value} << shift;
-    });
+    Update(g_protectedRegions[(address & 0xC) / 4],
+           [&](u32 old) { return (old & ~(0xFFFFu << shift)) | u32{value} << shift; });
     return true;
   }
   std::atomic<u16>* stored = FindStored(kBlocks16, address);

@@ -25,9 +25,8 @@ struct GraphicsBackend {
   const char* name;
   u32 backend;
 };
-constexpr GraphicsBackend kGraphicsBackends[] = {{"auto", OCHRE_BACKEND_AUTO},
-                                                 {"d3d12", OCHRE_BACKEND_D3D12},
-                                                 {"vulkan", OCHRE_BACKEND_VULKAN}};
+constexpr GraphicsBackend kGraphicsBackends[] = {
+    {"auto", OCHRE_BACKEND_AUTO}, {"d3d12", OCHRE_BACKEND_D3D12}, {"vulkan", OCHRE_BACKEND_VULKAN}};
 
 const char* BackendName(u32 backend) {
   for (const GraphicsBackend& row : kGraphicsBackends) {

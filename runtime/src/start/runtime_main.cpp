@@ -63,8 +63,8 @@ void BecomeGuestCpuThread() {
 void StartFrontEndServices() {
   UpdateCheck::Start();
   if (!RuntimeConfigFile::DiscordPresenceEnabled(true)) return;
-  DiscordPresence::Initialize(
-      RuntimeConfigFile::Get().client_id.value_or(kPresenceApplication), "Drifmoor");
+  DiscordPresence::Initialize(RuntimeConfigFile::Get().client_id.value_or(kPresenceApplication),
+                              "Drifmoor");
 }
 
 // The context stays current after this returns or throws, so that reports find the registers.

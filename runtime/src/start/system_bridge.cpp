@@ -16,10 +16,10 @@ namespace SystemBridge {
 namespace {
 
 // What the console's boot code knows of the disc.
-constexpr u32 kGameCode = 0x5158374E;  // "QX7N"
+constexpr u32 kGameCode = 0x5158374E;   // "QX7N"
 constexpr u32 kMakerCode = 0x32340000;  // "24", then disc 0, version 0
 
-constexpr u32 kMem1ArenaLow = 0x8069C3C0;   // the end of the executable's data
+constexpr u32 kMem1ArenaLow = 0x8069C3C0;  // the end of the executable's data
 constexpr u32 kMem1ArenaHigh = 0x817F0520;
 constexpr u32 kFileSystemTableSize = 0x200000;
 

@@ -39,7 +39,7 @@ struct ViState {
   // Presentation's.
   KelvaneXfbReady::Tracker xfbReady;
   u64 readyGeneration = 0;  // the last one handed out
-  u32 selectedXfb = 0;  // the frame buffer chosen for the next picture, by guest address
+  u32 selectedXfb = 0;      // the frame buffer chosen for the next picture, by guest address
   u64 selectedXfbGeneration = 0;
 
   s64 NextDue() const { return lastRetrace + retracePeriodUs * 1000; }

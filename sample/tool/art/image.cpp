@@ -3,7 +3,8 @@
 namespace {
 
 f32 Lattice(s32 x, s32 y, u32 seed) {
-  u32 hash = static_cast<u32>(x) * 0x8DA6B343u ^ static_cast<u32>(y) * 0xD8163841u ^ seed * 0xCB1AB31Fu;
+  u32 hash =
+      static_cast<u32>(x) * 0x8DA6B343u ^ static_cast<u32>(y) * 0xD8163841u ^ seed * 0xCB1AB31Fu;
   hash = (hash ^ (hash >> 13)) * 0x5BD1E995u;
   hash ^= hash >> 15;
   return static_cast<f32>(hash & 0xFFFF) / 65535.0f;
@@ -18,7 +19,8 @@ Image Image::Half() const {
   for (u32 y = 0; y < half.height_; ++y) {
     for (u32 x = 0; x < half.width_; ++x) {
       const u32 right = std::min(2 * x + 1, width_ - 1), below = std::min(2 * y + 1, height_ - 1);
-      half.At(x, y) = Mix(Mix(At(2 * x, 2 * y), At(right, 2 * y), 0.5f), Mix(At(2 * x, below), At(right, below), 0.5f), 0.5f);
+      half.At(x, y) = Mix(Mix(At(2 * x, 2 * y), At(right, 2 * y), 0.5f),
+                          Mix(At(2 * x, below), At(right, below), 0.5f), 0.5f);
     }
   }
   return half;
@@ -29,7 +31,8 @@ f32 Noise(f32 x, f32 y, s32 period, u32 seed) {
   const s32 x0 = Wrap(static_cast<s32>(left), period), x1 = Wrap(x0 + 1, period);
   const s32 y0 = Wrap(static_cast<s32>(top), period), y1 = Wrap(y0 + 1, period);
   const f32 u = SmoothStep(0, 1, x - left), v = SmoothStep(0, 1, y - top);
-  return Mix(Mix(Lattice(x0, y0, seed), Lattice(x1, y0, seed), u), Mix(Lattice(x0, y1, seed), Lattice(x1, y1, seed), u), v);
+  return Mix(Mix(Lattice(x0, y0, seed), Lattice(x1, y0, seed), u),
+             Mix(Lattice(x0, y1, seed), Lattice(x1, y1, seed), u), v);
 }
 
 f32 Clouds(f32 x, f32 y, s32 period, u32 seed, int octaves) {

@@ -13,7 +13,8 @@ struct Colour {
 
 constexpr f32 Mix(f32 a, f32 b, f32 t) { return a + (b - a) * t; }
 constexpr Colour Mix(const Colour& a, const Colour& b, f32 t) {
-  return {Mix(a.red, b.red, t), Mix(a.green, b.green, t), Mix(a.blue, b.blue, t), Mix(a.alpha, b.alpha, t)};
+  return {Mix(a.red, b.red, t), Mix(a.green, b.green, t), Mix(a.blue, b.blue, t),
+          Mix(a.alpha, b.alpha, t)};
 }
 constexpr f32 SmoothStep(f32 from, f32 to, f32 value) {
   const f32 t = std::clamp((value - from) / (to - from), 0.0f, 1.0f);

@@ -15,7 +15,8 @@ constexpr f64 kRate = 32000;
 
 std::vector<u8> Samples(const std::vector<f64>& wave) {
   BigEndianBytes bytes;
-  for (const f64 value : wave) bytes.Put(static_cast<s16>(std::lround(std::clamp(value, -1.0, 1.0) * 32000)));
+  for (const f64 value : wave)
+    bytes.Put(static_cast<s16>(std::lround(std::clamp(value, -1.0, 1.0) * 32000)));
   return bytes.Bytes();
 }
 
@@ -25,7 +26,8 @@ std::vector<f64> Cycle(std::initializer_list<f64> overtones) {
   f64 loudest = 0;
   for (u32 i = 0; i < kSamplesInCycle; ++i) {
     f64 number = 0;
-    for (const f64 strength : overtones) wave[i] += strength * std::sin(kTurn * ++number * i / kSamplesInCycle);
+    for (const f64 strength : overtones)
+      wave[i] += strength * std::sin(kTurn * ++number * i / kSamplesInCycle);
     loudest = std::max(loudest, std::abs(wave[i]));
   }
   for (f64& value : wave) value /= loudest;
@@ -47,7 +49,8 @@ class Hiss {
 template <typename Sound>
 std::vector<f64> Drum(Sound sound) {
   std::vector<f64> wave(kSamplesInDrum);
-  for (u32 i = 0; i < kSamplesInDrum; ++i) wave[i] = sound(i / kRate) * std::min(1.0, (kSamplesInDrum - 1 - i) / 256.0);
+  for (u32 i = 0; i < kSamplesInDrum; ++i)
+    wave[i] = sound(i / kRate) * std::min(1.0, (kSamplesInDrum - 1 - i) / 256.0);
   return wave;
 }
 
@@ -55,8 +58,14 @@ std::vector<f64> Drum(Sound sound) {
 // against a prediction from the two samples before. A frame's first byte names the pair of
 // coefficients and the errors' scale.
 
-constexpr std::array<std::array<s32, 2>, 8> kCoefficients = {
-    {{0, 0}, {2048, 0}, {3400, -1500}, {3800, -1850}, {3950, -1960}, {4040, -2020}, {3000, -1100}, {2600, -700}}};
+constexpr std::array<std::array<s32, 2>, 8> kCoefficients = {{{0, 0},
+                                                              {2048, 0},
+                                                              {3400, -1500},
+                                                              {3800, -1850},
+                                                              {3950, -1960},
+                                                              {4040, -2020},
+                                                              {3000, -1100},
+                                                              {2600, -700}}};
 
 struct Frame {
   u8 bytes[8];
@@ -67,15 +76,18 @@ struct Frame {
 Frame Compress(const s16* samples, u32 pair, u32 scale, s32 last, s32 beforeLast) {
   Frame frame{{static_cast<u8>(pair << 4 | scale)}, last, beforeLast, 0};
   for (u32 i = 0; i < 14; ++i) {
-    const s32 predicted = kCoefficients[pair][0] * frame.last + kCoefficients[pair][1] * frame.beforeLast;
+    const s32 predicted =
+        kCoefficients[pair][0] * frame.last + kCoefficients[pair][1] * frame.beforeLast;
     const s32 wanted = samples[i] * 2048 - predicted;
     const s32 step = 2048 << scale;
-    const s32 code = std::clamp(static_cast<s32>(std::lround(static_cast<f64>(wanted) / step)), -8, 7);
+    const s32 code =
+        std::clamp(static_cast<s32>(std::lround(static_cast<f64>(wanted) / step)), -8, 7);
     const s32 value = std::clamp((code * step + 1024 + predicted) >> 11, -32768, 32767);
     frame.error += static_cast<f64>(samples[i] - value) * (samples[i] - value);
     frame.beforeLast = frame.last;
     frame.last = value;
-    frame.bytes[1 + i / 2] = static_cast<u8>(frame.bytes[1 + i / 2] | (code & 15) << (i % 2 ? 0 : 4));
+    frame.bytes[1 + i / 2] =
+        static_cast<u8>(frame.bytes[1 + i / 2] | (code & 15) << (i % 2 ? 0 : 4));
   }
   return frame;
 }
@@ -83,10 +95,13 @@ Frame Compress(const s16* samples, u32 pair, u32 scale, s32 last, s32 beforeLast
 std::vector<u8> CompressedBell() {
   constexpr u32 kFrames = Instrument::kBellFrames;
   std::vector<s16> bell(kFrames * 14);
-  const auto partial = [](f64 time, f64 frequency, f64 decay) { return std::sin(kTurn * frequency * time) * std::exp(-decay * time); };
+  const auto partial = [](f64 time, f64 frequency, f64 decay) {
+    return std::sin(kTurn * frequency * time) * std::exp(-decay * time);
+  };
   for (u32 i = 0; i < bell.size(); ++i) {
     const f64 time = i / kRate;
-    const f64 tone = partial(time, 440, 4.2) + 0.1 * partial(time, 880, 5) + 0.2 * partial(time, 1760, 11) + 0.1 * partial(time, 2376, 24);
+    const f64 tone = partial(time, 440, 4.2) + 0.1 * partial(time, 880, 5) +
+                     0.2 * partial(time, 1760, 11) + 0.1 * partial(time, 2376, 24);
     const f64 end = std::min(1.0, static_cast<f64>(bell.size() - i) / 4000);
     bell[i] = static_cast<s16>(tone * end * std::min(1.0, i / 60.0) * 22000);
   }
@@ -119,34 +134,39 @@ struct Voice {
 };
 using namespace Instrument;
 constexpr Voice kVoiceSounds[kVoices] = {
-    {kCycleSound, 1, 0.008, 0.5, 0.55, 0.06, 700, 0, 0.40, 0.02, 0, 0},           // bass
-    {kCycleSound, 2, 0.30, 1.5, 0.8, 0.45, 900, -0.7, 0.14, 0.13, 0, 0.0022},     // pad
+    {kCycleSound, 1, 0.008, 0.5, 0.55, 0.06, 700, 0, 0.40, 0.02, 0, 0},        // bass
+    {kCycleSound, 2, 0.30, 1.5, 0.8, 0.45, 900, -0.7, 0.14, 0.13, 0, 0.0022},  // pad
     {kCycleSound, 2, 0.34, 1.5, 0.8, 0.45, 950, 0.1, 0.13, 0.13, 0, 0.0026},
     {kCycleSound, 2, 0.38, 1.5, 0.8, 0.45, 1000, 0.7, 0.12, 0.13, 0, 0.0024},
-    {kCycleSound, 3, 0.004, 0.16, 0.0, 0.08, 1800, 0.35, 0.20, 0.10, 0.12, 0},    // arpeggio
-    {kBellSound, 0, 0, 0, 1, 0, 12000, -0.15, 0.66, 0.14, 0.14, 0},               // melody
+    {kCycleSound, 3, 0.004, 0.16, 0.0, 0.08, 1800, 0.35, 0.20, 0.10, 0.12, 0},  // arpeggio
+    {kBellSound, 0, 0, 0, 1, 0, 12000, -0.15, 0.66, 0.14, 0.14, 0},             // melody
     {kBellSound, 0, 0, 0, 1, 0, 12000, -0.05, 0.66, 0.14, 0.14, 0},
     {kBellSound, 0, 0, 0, 1, 0, 12000, 0.05, 0.66, 0.14, 0.14, 0},
     {kBellSound, 0, 0, 0, 1, 0, 12000, 0.15, 0.66, 0.14, 0.14, 0},
-    {kDrumSound, 0, 0, 0, 1, 0, 9000, 0, 0.50, 0.05, 0, 0},                       // beat
-    {kDrumSound, 0, 0, 0, 1, 0, 9000, -0.4, 0.75, 0.04, 0.03, 0},                 // shaker
-    {kBellSound, 0, 0, 0, 1, 0, 12000, -0.3, 0.70, 0.20, 0.20, 0},                // the game's notes
+    {kDrumSound, 0, 0, 0, 1, 0, 9000, 0, 0.50, 0.05, 0, 0},         // beat
+    {kDrumSound, 0, 0, 0, 1, 0, 9000, -0.4, 0.75, 0.04, 0.03, 0},   // shaker
+    {kBellSound, 0, 0, 0, 1, 0, 12000, -0.3, 0.70, 0.20, 0.20, 0},  // the game's notes
     {kBellSound, 0, 0, 0, 1, 0, 12000, 0.3, 0.70, 0.20, 0.20, 0}};
 
 constexpr f64 kFrameSeconds = 0.003;
 
 std::vector<u8> VoiceRecords() {
   BigEndianBytes bytes;
-  const auto fraction = [](f64 value) { return static_cast<u16>(std::lround(std::clamp(value, 0.0, 1.0) * 0x8000)); };
+  const auto fraction = [](f64 value) {
+    return static_cast<u16>(std::lround(std::clamp(value, 0.0, 1.0) * 0x8000));
+  };
   // What a value that fades with this time constant keeps after a frame.
-  const auto kept = [](f64 seconds) { return static_cast<u16>(seconds > 0 ? 65535 * std::exp(-kFrameSeconds / seconds) : 0); };
+  const auto kept = [](f64 seconds) {
+    return static_cast<u16>(seconds > 0 ? 65535 * std::exp(-kFrameSeconds / seconds) : 0);
+  };
   for (u32 i = 0; i < kVoices; ++i) {
     const Voice& voice = kVoiceSounds[i];
     const u32 record = i * Instrument::kSize;
     const f64 angle = (voice.place + 1) * kTurn / 8;
     bytes.PutAt<u16>(record + kSound, voice.sound);
     bytes.PutAt<u16>(record + kCycle, voice.cycle);
-    bytes.PutAt<u16>(record + kAttack, fraction(voice.attack > 0 ? kFrameSeconds / voice.attack : 1));
+    bytes.PutAt<u16>(record + kAttack,
+                     fraction(voice.attack > 0 ? kFrameSeconds / voice.attack : 1));
     bytes.PutAt<u16>(record + kDecay, kept(voice.decay));
     bytes.PutAt<u16>(record + kSustain, fraction(voice.sustain));
     bytes.PutAt<u16>(record + kRelease, kept(voice.release));
@@ -164,8 +184,10 @@ std::vector<u8> VoiceRecords() {
 
 void AddInstruments(AssetPack& pack) {
   std::vector<u8> cycles;
-  for (const auto& wave : {Cycle({1}), Cycle({1, 0, -0.11, 0, 0.04, 0, -0.02}), Cycle({1, 0.45, 0.28, 0.18, 0.1, 0.06}),
-                           Cycle({1, 0, 0.3, 0, 0.15, 0, 0.07}), Cycle({1, 0.6, 0, 0.35, 0, 0, 0, 0.12}), Cycle({1, 0.1, 0.5, 0.05, 0.2})}) {
+  for (const auto& wave :
+       {Cycle({1}), Cycle({1, 0, -0.11, 0, 0.04, 0, -0.02}),
+        Cycle({1, 0.45, 0.28, 0.18, 0.1, 0.06}), Cycle({1, 0, 0.3, 0, 0.15, 0, 0.07}),
+        Cycle({1, 0.6, 0, 0.35, 0, 0, 0, 0.12}), Cycle({1, 0.1, 0.5, 0.05, 0.2})}) {
     const std::vector<u8> bytes = Samples(wave);
     cycles.insert(cycles.end(), bytes.begin(), bytes.end());
   }
@@ -180,8 +202,13 @@ void AddInstruments(AssetPack& pack) {
   };
   std::vector<u8> drums;
   for (const auto& wave :
-       {Drum([](f64 t) { return std::sin(kTurn * (48 * t + 5.5 * (1 - std::exp(-30 * t)))) * std::exp(-22 * t); }),
-        Drum([&](f64 t) { return 0.6 * hiss.Next() * std::exp(-38 * t) + 0.5 * std::sin(kTurn * 185 * t) * std::exp(-30 * t); }),
+       {Drum([](f64 t) {
+          return std::sin(kTurn * (48 * t + 5.5 * (1 - std::exp(-30 * t)))) * std::exp(-22 * t);
+        }),
+        Drum([&](f64 t) {
+          return 0.6 * hiss.Next() * std::exp(-38 * t) +
+                 0.5 * std::sin(kTurn * 185 * t) * std::exp(-30 * t);
+        }),
         Drum([&](f64 t) { return bright() * std::exp(-95 * t); }),
         Drum([&](f64 t) { return 0.6 * bright() * std::exp(-28 * t) * std::min(1.0, t * 60); })}) {
     const std::vector<u8> bytes = Samples(wave);

@@ -1,5 +1,5 @@
-// The island: a field of heights, its vertex arrays, the display list that draws it and the places of
-// what stands on it.
+// The island: a field of heights, its vertex arrays, the display list that draws it and the places
+// of what stands on it.
 #include <numbers>
 
 #include "tool/art/art.h"
@@ -7,9 +7,9 @@
 
 namespace {
 
-constexpr u32 kSide = 33;           // points along an edge
-constexpr f32 kReach = 14;          // the field covers -14..14 metres
-constexpr f32 kPositionUnit = 256;  // steps in a metre and in a texture's width
+constexpr u32 kSide = 33;                // points along an edge
+constexpr f32 kReach = 14;               // the field covers -14..14 metres
+constexpr f32 kPositionUnit = 256;       // steps in a metre and in a texture's width
 constexpr u8 kDrawTriangles = 0x90 | 2;  // with vertex format 2
 
 f32 Along(u32 index) { return (static_cast<f32>(index) / (kSide - 1) * 2 - 1) * kReach; }
@@ -30,8 +30,11 @@ template <typename Chosen>
 std::vector<u8> TrianglesOf(Chosen chosen) {
   std::vector<u16> corners;
   const auto add = [&](std::initializer_list<u32> points) {
-    const auto isDry = [](u32 point) { return Height(Along(point % kSide), Along(point / kSide)) > 0; };
-    if (chosen(static_cast<int>(std::ranges::count_if(points, isDry)))) corners.insert(corners.end(), points.begin(), points.end());
+    const auto isDry = [](u32 point) {
+      return Height(Along(point % kSide), Along(point / kSide)) > 0;
+    };
+    if (chosen(static_cast<int>(std::ranges::count_if(points, isDry))))
+      corners.insert(corners.end(), points.begin(), points.end());
   };
   for (u32 row = 0; row + 1 < kSide; ++row) {
     for (u32 column = 0; column + 1 < kSide; ++column) {
@@ -63,7 +66,8 @@ void AddIsland(AssetPack& pack) {
       const f32 slopeX = (Height(x + 0.4f, z) - Height(x - 0.4f, z)) / 0.8f;
       const f32 slopeZ = (Height(x, z + 0.4f) - Height(x, z - 0.4f)) / 0.8f;
       const f32 length = std::sqrt(slopeX * slopeX + 1 + slopeZ * slopeZ);
-      for (const f32 part : {-slopeX, 1.0f, -slopeZ}) normals.Put(static_cast<s8>(std::lround(part / length * 64)));
+      for (const f32 part : {-slopeX, 1.0f, -slopeZ})
+        normals.Put(static_cast<s8>(std::lround(part / length * 64)));
       coordinates.Put(Fixed(x / 5));
       coordinates.Put(Fixed(z / 5));
     }
@@ -72,7 +76,8 @@ void AddIsland(AssetPack& pack) {
   pack.Add("IslandNormals", normals.Bytes());
   pack.Add("IslandCoordinates", coordinates.Bytes());
 
-  // What lies under water as a whole is never seen, and the mirror image must have nothing below it.
+  // What lies under water as a whole is never seen, and the mirror image must have nothing below
+  // it.
   pack.Add("IslandList", TrianglesOf([](int dryCorners) { return dryCorners > 0; }));
   pack.Add("MirrorList", TrianglesOf([](int dryCorners) { return dryCorners == 3; }));
 

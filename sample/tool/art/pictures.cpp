@@ -13,21 +13,25 @@ Image Ground() {
   Image image(128, 128);
   image.Fill([](f32 u, f32 v) {
     const f32 broad = Clouds(u * 4, v * 4, 4, 11);
-    const f32 blades = Noise(u * 64, v * 24, 24, 12) * 0.6f + Noise(u * 128, v * 128, 128, 13) * 0.4f;
-    const Colour moss = Mix(Colour{0.16f, 0.27f, 0.18f}, Colour{0.42f, 0.55f, 0.28f}, broad * 0.6f + blades * 0.5f);
+    const f32 blades =
+        Noise(u * 64, v * 24, 24, 12) * 0.6f + Noise(u * 128, v * 128, 128, 13) * 0.4f;
+    const Colour moss =
+        Mix(Colour{0.16f, 0.27f, 0.18f}, Colour{0.42f, 0.55f, 0.28f}, broad * 0.6f + blades * 0.5f);
     const f32 stone = SmoothStep(0.60f, 0.68f, Clouds(u * 5, v * 5, 5, 29, 2));
     const f32 grain = Clouds(u * 16, v * 16, 16, 31);
-    return Mix(moss, Mix(Colour{0.38f, 0.38f, 0.42f}, Colour{0.60f, 0.58f, 0.56f}, grain), stone * 0.75f);
+    return Mix(moss, Mix(Colour{0.38f, 0.38f, 0.42f}, Colour{0.60f, 0.58f, 0.56f}, grain),
+               stone * 0.75f);
   });
   return image;
 }
 
 // The strokes of eight runes on a grid 2 wide and 4 high, as pairs of points.
-constexpr const char* kRunes[8] = {"0004 0123 0332", "0004 0222 2224", "1014 0112 2112", "0420 0024",
-                                   "0004 2024 0222", "1002 0214 1422 2210", "0004 0021 2102", "1014 0010 1424"};
+constexpr const char* kRunes[8] = {"0004 0123 0332", "0004 0222 2224", "1014 0112 2112",
+                                   "0420 0024",      "0004 2024 0222", "1002 0214 1422 2210",
+                                   "0004 0021 2102", "1014 0010 1424"};
 
-// Indices: below 96 shades of stone, above it the strength of the runes' glow. Two palettes give the
-// glow its colour.
+// Indices: below 96 shades of stone, above it the strength of the runes' glow. Two palettes give
+// the glow its colour.
 Image Runes() {
   Image image(64, 64);
   image.Fill([](f32 u, f32 v) {
@@ -37,8 +41,10 @@ Image Runes() {
     for (; *rune; rune += rune[4] ? 5 : 4) {
       const auto across = [](char digit) { return 0.25f + 0.25f * static_cast<f32>(digit - '0'); };
       const auto down = [](char digit) { return 0.16f + 0.17f * static_cast<f32>(digit - '0'); };
-      const f32 x0 = across(rune[0]), y0 = down(rune[1]), dx = across(rune[2]) - x0, dy = down(rune[3]) - y0;
-      const f32 t = std::clamp(((x - x0) * dx + (y - y0) * dy * 4) / (dx * dx + dy * dy * 4), 0.0f, 1.0f);
+      const f32 x0 = across(rune[0]), y0 = down(rune[1]), dx = across(rune[2]) - x0,
+                dy = down(rune[3]) - y0;
+      const f32 t =
+          std::clamp(((x - x0) * dx + (y - y0) * dy * 4) / (dx * dx + dy * dy * 4), 0.0f, 1.0f);
       nearest = std::min(nearest, std::hypot(x - x0 - t * dx, (y - y0 - t * dy) * 2));
     }
     const f32 glow = 1 - SmoothStep(0.05f, 0.16f, nearest);
@@ -53,9 +59,11 @@ Image Runes() {
 std::vector<u8> RunePalette(const Colour& glow) {
   BigEndianBytes palette;
   for (u32 i = 0; i < 256; ++i) {
-    const f32 stone = static_cast<f32>(std::min(i, 95u)) / 95, light = i < 96 ? 0 : static_cast<f32>(i - 96) / 159;
+    const f32 stone = static_cast<f32>(std::min(i, 95u)) / 95,
+              light = i < 96 ? 0 : static_cast<f32>(i - 96) / 159;
     const Colour dark = Mix(Colour{0.13f, 0.13f, 0.19f}, Colour{0.56f, 0.55f, 0.62f}, stone);
-    const Colour lit = Mix(Mix(dark, glow, std::min(1.0f, 0.25f + light)), {1, 1, 1, 1}, SmoothStep(0.7f, 1.2f, light));
+    const Colour lit = Mix(Mix(dark, glow, std::min(1.0f, 0.25f + light)), {1, 1, 1, 1},
+                           SmoothStep(0.7f, 1.2f, light));
     palette.Put(PackRGB5A3(i < 96 ? dark : lit));
   }
   return palette.Bytes();
@@ -66,7 +74,8 @@ Image Glow() {
   Image image(64, 64);
   image.Fill([](f32 u, f32 v) {
     const f32 distance = std::hypot(u - 0.5f, v - 0.5f) * 2;
-    const f32 halo = std::pow(std::max(0.0f, 1 - distance), 2.2f), core = 1 - SmoothStep(0.05f, 0.22f, distance);
+    const f32 halo = std::pow(std::max(0.0f, 1 - distance), 2.2f),
+              core = 1 - SmoothStep(0.05f, 0.22f, distance);
     const f32 light = std::min(1.0f, halo * 0.75f + core);
     return Colour{light, light, light, 1};
   });
@@ -90,8 +99,8 @@ Image Orb() {
   image.Fill([](f32 u, f32 v) {
     const f32 bend = Clouds(u * 4, v * 4, 4, 57);
     const f32 band = 0.5f + 0.5f * std::sin(2 * kPi * (u * 2 + v * 3 + bend * 1.6f));
-    return Mix(Mix(Colour{0.10f, 0.22f, 0.62f}, Colour{0.25f, 0.80f, 0.95f}, band), Colour{1, 0.96f, 0.82f},
-               SmoothStep(0.82f, 1.0f, band));
+    return Mix(Mix(Colour{0.10f, 0.22f, 0.62f}, Colour{0.25f, 0.80f, 0.95f}, band),
+               Colour{1, 0.96f, 0.82f}, SmoothStep(0.82f, 1.0f, band));
   });
   return image;
 }

@@ -7,7 +7,8 @@
 void AddTables(AssetPack& pack) {
   // One turn in 1,024 steps, 0x4000 = 1.
   BigEndianBytes sine;
-  for (u32 i = 0; i < 1024; ++i) sine.Put(static_cast<s16>(std::lround(0x4000 * std::sin(2 * std::numbers::pi * i / 1024))));
+  for (u32 i = 0; i < 1024; ++i)
+    sine.Put(static_cast<s16>(std::lround(0x4000 * std::sin(2 * std::numbers::pi * i / 1024))));
   pack.Add("SineTable", sine.Bytes());
 
   // How fast a 64-sample cycle is played for notes 36 to 99, with 16 fraction bits.

@@ -15,7 +15,8 @@ u16 PackRGB565(const Colour& c) {
 }
 
 Colour UnpackRGB565(u16 value) {
-  return {static_cast<f32>(value >> 11) / 31, static_cast<f32>(value >> 5 & 63) / 63, static_cast<f32>(value & 31) / 31, 1};
+  return {static_cast<f32>(value >> 11) / 31, static_cast<f32>(value >> 5 & 63) / 63,
+          static_cast<f32>(value & 31) / 31, 1};
 }
 
 // Visits the texels tile by tile, in the order in which they are stored.
@@ -36,12 +37,13 @@ f32 Distance(const Colour& a, const Colour& b) {
   return red * red + 2 * green * green + blue * blue;
 }
 
-// Four by four texels: two colours and for each texel which mixture of them. The ends are the pair of
-// texels that lie farthest apart.
+// Four by four texels: two colours and for each texel which mixture of them. The ends are the pair
+// of texels that lie farthest apart.
 void PutCompressedBlock(BigEndianBytes& bytes, const Image& image, u32 left, u32 top) {
   Colour texels[16];
   for (u32 i = 0; i < 16; ++i) {
-    texels[i] = image.At(std::min(left + i % 4, image.Width() - 1), std::min(top + i / 4, image.Height() - 1));
+    texels[i] = image.At(std::min(left + i % 4, image.Width() - 1),
+                         std::min(top + i / 4, image.Height() - 1));
   }
   u32 first = 0, second = 0;
   f32 widest = -1;
@@ -74,17 +76,21 @@ void PutCompressedBlock(BigEndianBytes& bytes, const Image& image, u32 left, u32
 // The top bit tells three-bit alpha with four-bit colours from opaque five-bit colours.
 u16 PackRGB5A3(const Colour& c) {
   if (Level(c.alpha, 7) == 7) {
-    return static_cast<u16>(0x8000 | Level(c.red, 31) << 10 | Level(c.green, 31) << 5 | Level(c.blue, 31));
+    return static_cast<u16>(0x8000 | Level(c.red, 31) << 10 | Level(c.green, 31) << 5 |
+                            Level(c.blue, 31));
   }
-  return static_cast<u16>(Level(c.alpha, 7) << 12 | Level(c.red, 15) << 8 | Level(c.green, 15) << 4 | Level(c.blue, 15));
+  return static_cast<u16>(Level(c.alpha, 7) << 12 | Level(c.red, 15) << 8 |
+                          Level(c.green, 15) << 4 | Level(c.blue, 15));
 }
 
 std::vector<u8> EncodeI4(const Image& image) {
   std::vector<u8> bytes;
   bool high = true;
   ForEachTexel(image, GX_TF_I4, [&](const Colour& c) {
-    if (high) bytes.push_back(static_cast<u8>(Level(c.red, 15) << 4));
-    else bytes.back() = static_cast<u8>(bytes.back() | Level(c.red, 15));
+    if (high)
+      bytes.push_back(static_cast<u8>(Level(c.red, 15) << 4));
+    else
+      bytes.back() = static_cast<u8>(bytes.back() | Level(c.red, 15));
     high = !high;
   });
   return bytes;
@@ -92,7 +98,8 @@ std::vector<u8> EncodeI4(const Image& image) {
 
 std::vector<u8> EncodeC8(const Image& image) {
   std::vector<u8> bytes;
-  ForEachTexel(image, GX_TF_C8, [&](const Colour& c) { bytes.push_back(static_cast<u8>(Level(c.red, 255))); });
+  ForEachTexel(image, GX_TF_C8,
+               [&](const Colour& c) { bytes.push_back(static_cast<u8>(Level(c.red, 255))); });
   return bytes;
 }
 
@@ -131,7 +138,8 @@ std::vector<u8> EncodeCMPRWithMipmaps(const Image& image) {
   for (Image level = image;; level = level.Half()) {
     for (u32 top = 0; top < level.Height(); top += 8) {
       for (u32 left = 0; left < level.Width(); left += 8) {
-        for (u32 block = 0; block < 4; ++block) PutCompressedBlock(bytes, level, left + block % 2 * 4, top + block / 2 * 4);
+        for (u32 block = 0; block < 4; ++block)
+          PutCompressedBlock(bytes, level, left + block % 2 * 4, top + block / 2 * 4);
       }
     }
     if (level.Width() == 1 && level.Height() == 1) return bytes.Bytes();

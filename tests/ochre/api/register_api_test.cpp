@@ -63,34 +63,95 @@ TEST_F(GxApiTest, ArrivesInTheDecodersState) {
   const f32 indirect[2][3] = {{0.5f, 0, 0}, {0, -1, 0.25f}};
   const Case cases[] = {
       {"blend", [] { GXSetBlendMode(GX_BM_SUBTRACT, GX_BL_ONE, GX_BL_DSTALPHA, GX_LO_XOR); },
-       [](auto& s) { return s.blendMode == GX_BM_SUBTRACT && s.blendFacDst == GX_BL_DSTALPHA && s.blendOp == GX_LO_XOR; }},
-      {"compare op", [] { GXSetTevAlphaOp(3, GX_TEV_COMP_BGR24_EQ, GX_TB_ZERO, GX_CS_SCALE_1, false, GX_TEVREG1); },
-       [](auto& s) { return s.tevStages[3].alphaOp.op == GX_TEV_COMP_BGR24_EQ && s.tevStages[3].alphaOp.outReg == GX_TEVREG1; }},
-      {"signed colour", [] { GXSetTevColorS10(GX_TEVREG0, {-255, 0, 510, 255}); },
-       [](auto& s) { return s.colorRegs[1] == Vec4{-1, 0, 2, 1}; }},
-      {"konst colour", [] { GXSetTevKColor(GX_KCOLOR2, {255, 0, 0, 255}); },
-       [](auto& s) { return s.kcolors[2] == Vec4{1, 0, 0, 1}; }},
-      {"konst selection", [] { GXSetTevKColorSel(5, 12); GXSetTevKAlphaSel(5, 29); },
+       [](auto& s) {
+         return s.blendMode == GX_BM_SUBTRACT && s.blendFacDst == GX_BL_DSTALPHA &&
+                s.blendOp == GX_LO_XOR;
+       }},
+      {"compare op",
+       [] {
+         GXSetTevAlphaOp(3, GX_TEV_COMP_BGR24_EQ, GX_TB_ZERO, GX_CS_SCALE_1, false, GX_TEVREG1);
+       },
+       [](auto& s) {
+         return s.tevStages[3].alphaOp.op == GX_TEV_COMP_BGR24_EQ &&
+                s.tevStages[3].alphaOp.outReg == GX_TEVREG1;
+       }},
+      {"signed colour",
+       [] {
+         GXSetTevColorS10(GX_TEVREG0, {-255, 0, 510, 255});
+       },
+       [](auto& s) {
+         return s.colorRegs[1] == Vec4{-1, 0, 2, 1};
+       }},
+      {"konst colour",
+       [] {
+         GXSetTevKColor(GX_KCOLOR2, {255, 0, 0, 255});
+       },
+       [](auto& s) {
+         return s.kcolors[2] == Vec4{1, 0, 0, 1};
+       }},
+      {"konst selection",
+       [] {
+         GXSetTevKColorSel(5, 12);
+         GXSetTevKAlphaSel(5, 29);
+       },
        [](auto& s) { return s.tevStages[5].kcSel == 12 && s.tevStages[5].kaSel == 29; }},
       {"indirect matrix", [&] { GXSetIndTexMtx(GX_ITM_S1, indirect, -3); },
-       [](auto& s) { return s.indTexMtxs[1].mtx[1][2] == 0.25f && s.indTexMtxs[1].mtx[1][1] == -1 && s.indTexMtxs[1].scaleExp == -3; }},
-      {"indirect order", [] { GXSetNumIndStages(2); GXSetIndTexOrder(1, 2, 3); },
-       [](auto& s) { return s.indStages[1].texCoordId == 2 && s.indStages[1].texMapId == 3 && s.indTexMask == 9; }},
+       [](auto& s) {
+         return s.indTexMtxs[1].mtx[1][2] == 0.25f && s.indTexMtxs[1].mtx[1][1] == -1 &&
+                s.indTexMtxs[1].scaleExp == -3;
+       }},
+      {"indirect order",
+       [] {
+         GXSetNumIndStages(2);
+         GXSetIndTexOrder(1, 2, 3);
+       },
+       [](auto& s) {
+         return s.indStages[1].texCoordId == 2 && s.indStages[1].texMapId == 3 && s.indTexMask == 9;
+       }},
       {"bump", [] { GXSetTevIndBumpST(0, 1, GX_ITM_1); },
-       [](auto& s) { return s.tevStages[0].indTexMtxId == GX_ITM_S1 && s.tevStages[1].indTexMtxId == GX_ITM_T1 && s.tevStages[2].indTexAddPrev; }},
-      {"lit channel", [] { GXSetChanCtrl(GX_COLOR1A1, true, GX_SRC_VTX, GX_SRC_REG, 0x81, GX_DF_CLAMP, GX_AF_SPOT); },
-       [](auto& s) { return s.colorChannelConfig[3].attnFn == GX_AF_SPOT && s.colorChannelState[1].lightMask == 0x81 && s.colorChannelConfig[1].diffFn == GX_DF_CLAMP; }},
-      {"channel colour", [] { GXSetChanAmbColor(GX_ALPHA1, {255, 0, 255, 0}); },
-       [](auto& s) { return s.colorChannelState[1].ambColor == Vec4{1, 0, 1, 0}; }},
-      {"normal generator", [] { GXSetTexCoordGen2(GXTexCoordID{6}, GX_TG_MTX3x4, GX_TG_NRM, 33, true, 64); },
-       [](auto& s) { return s.tcgs[6].src == GX_TG_NRM && s.tcgs[6].type == GX_TG_MTX3x4 && s.tcgs[6].mtx == 33 && s.tcgs[6].normalize && !s.tcgs[6].inputAB11; }},
-      {"colour strip", [] { GXSetTexCoordGen2(GXTexCoordID{1}, GX_TG_SRTG, GX_TG_COLOR0, 60, false, 125); },
+       [](auto& s) {
+         return s.tevStages[0].indTexMtxId == GX_ITM_S1 &&
+                s.tevStages[1].indTexMtxId == GX_ITM_T1 && s.tevStages[2].indTexAddPrev;
+       }},
+      {"lit channel",
+       [] {
+         GXSetChanCtrl(GX_COLOR1A1, true, GX_SRC_VTX, GX_SRC_REG, 0x81, GX_DF_CLAMP, GX_AF_SPOT);
+       },
+       [](auto& s) {
+         return s.colorChannelConfig[3].attnFn == GX_AF_SPOT &&
+                s.colorChannelState[1].lightMask == 0x81 &&
+                s.colorChannelConfig[1].diffFn == GX_DF_CLAMP;
+       }},
+      {"channel colour",
+       [] {
+         GXSetChanAmbColor(GX_ALPHA1, {255, 0, 255, 0});
+       },
+       [](auto& s) {
+         return s.colorChannelState[1].ambColor == Vec4{1, 0, 1, 0};
+       }},
+      {"normal generator",
+       [] { GXSetTexCoordGen2(GXTexCoordID{6}, GX_TG_MTX3x4, GX_TG_NRM, 33, true, 64); },
+       [](auto& s) {
+         return s.tcgs[6].src == GX_TG_NRM && s.tcgs[6].type == GX_TG_MTX3x4 &&
+                s.tcgs[6].mtx == 33 && s.tcgs[6].normalize && !s.tcgs[6].inputAB11;
+       }},
+      {"colour strip",
+       [] { GXSetTexCoordGen2(GXTexCoordID{1}, GX_TG_SRTG, GX_TG_COLOR0, 60, false, 125); },
        [](auto& s) { return s.tcgs[1].type == GX_TG_SRTG && s.tcgs[1].src == GX_TG_COLOR0; }},
       {"current matrix", [] { GXSetCurrentMtx(9); }, [](auto& s) { return s.currentPnMtx == 3; }},
-      {"pixel format", [] { GXSetPixelFmt(GX_PF_U8, GX_ZC_NEAR); }, [](auto& s) { return s.pixelFormat == GX_PF_U8 && s.zFormat == 1; }},
-      {"cull", [] { GXSetCullMode(GX_CULL_FRONT); }, [](auto& s) { return s.cullMode == GX_CULL_FRONT; }},
-      {"fog colour", [] { GXSetFogColor({255, 0, 0, 0}); }, [](auto& s) { return s.fog.color == Vec4{1, 0, 0, 1}; }},
-      {"scissor offset", [] { GXSetScissorBoxOffset(-20, 40); }, [](auto& s) { return s.scissorOffsetX == -20 && s.scissorOffsetY == 40; }},
+      {"pixel format", [] { GXSetPixelFmt(GX_PF_U8, GX_ZC_NEAR); },
+       [](auto& s) { return s.pixelFormat == GX_PF_U8 && s.zFormat == 1; }},
+      {"cull", [] { GXSetCullMode(GX_CULL_FRONT); },
+       [](auto& s) { return s.cullMode == GX_CULL_FRONT; }},
+      {"fog colour",
+       [] {
+         GXSetFogColor({255, 0, 0, 0});
+       },
+       [](auto& s) {
+         return s.fog.color == Vec4{1, 0, 0, 1};
+       }},
+      {"scissor offset", [] { GXSetScissorBoxOffset(-20, 40); },
+       [](auto& s) { return s.scissorOffsetX == -20 && s.scissorOffsetY == 40; }},
   };
   GXInit(nullptr, 0);
   for (const Case& c : cases) {
@@ -109,7 +170,8 @@ TEST_F(GxApiTest, CarriesFogThroughItsRegisters) {
   };
   constexpr f32 kNear = 1, kFar = 1000, kStart = 100, kEnd = 600;
   constexpr Case kCases[] = {
-      {GX_FOG_PERSP_LIN, kFar * kNear / ((kFar - kNear) * (kEnd - kStart)), kFar / (kFar - kNear), kStart / (kEnd - kStart)},
+      {GX_FOG_PERSP_LIN, kFar * kNear / ((kFar - kNear) * (kEnd - kStart)), kFar / (kFar - kNear),
+       kStart / (kEnd - kStart)},
       {GX_FOG_ORTHO_EXP, (kFar - kNear) / (kEnd - kStart), 0, (kStart - kNear) / (kEnd - kStart)},
   };
   for (const Case& c : kCases) {
@@ -133,7 +195,8 @@ TEST_F(GxApiTest, WritesLayoutsOnlyWhenTheDecoderNeedsThem) {
   const auto position = [] { GXSetVtxDesc(GX_VA_POS, GX_DIRECT); };
   const auto format = [] { GXSetVtxAttrFmt(GX_VTXFMT2, GX_VA_POS, GX_POS_XYZ, GX_S16, 3); };
   const auto normal = [] { GXSetVtxAttrFmt(GX_VTXFMT2, GX_VA_NRM, GX_NRM_NBT3, GX_S8, 0); };
-  for (const auto& set : {std::function<void()>(position), std::function<void()>(format), std::function<void()>(normal)}) {
+  for (const auto& set : {std::function<void()>(position), std::function<void()>(format),
+                          std::function<void()>(normal)}) {
     EXPECT_TRUE(marks(set));
     Finish();
     EXPECT_FALSE(marks(set));
@@ -219,11 +282,14 @@ TEST_F(GxApiTest, SizesTextures) {
     u32 bytes;
   };
   constexpr Case kCases[] = {
-      {16, 16, GX_TF_RGBA8, false, 0, 1024}, {8, 8, GX_TF_I4, true, 3, 128},       {9, 9, GX_TF_I4, false, 5, 128},
-      {4, 4, GX_TF_RGBA8_PC, true, 9, 84},   {640, 480, GX_TF_CMPR, false, 0, 153600},
+      {16, 16, GX_TF_RGBA8, false, 0, 1024},    {8, 8, GX_TF_I4, true, 3, 128},
+      {9, 9, GX_TF_I4, false, 5, 128},          {4, 4, GX_TF_RGBA8_PC, true, 9, 84},
+      {640, 480, GX_TF_CMPR, false, 0, 153600},
   };
   for (const Case& c : kCases) {
-    EXPECT_EQ(GXGetTexBufferSize(u16(c.width), u16(c.height), c.format, c.mipmap, c.maxLod), c.bytes) << c.format;
+    EXPECT_EQ(GXGetTexBufferSize(u16(c.width), u16(c.height), c.format, c.mipmap, c.maxLod),
+              c.bytes)
+        << c.format;
   }
 }
 
@@ -260,12 +326,8 @@ TEST_F(GxApiTest, ShapesLights) {
     f32 a0, a1, a2;
   };
   constexpr Case kCases[] = {
-      {90.5f, GX_SP_COS, 1, 0, 0},
-      {0, GX_SP_COS, 1, 0, 0},
-      {60, GX_SP_COS, -1, 2, 0},
-      {60, GX_SP_SHARP, -3, 8, -4},
-      {60, GX_SP_RING1, -8, 24, -16},
-      {60, GX_SP_RING2, -1, 8, -8},
+      {90.5f, GX_SP_COS, 1, 0, 0},  {0, GX_SP_COS, 1, 0, 0},        {60, GX_SP_COS, -1, 2, 0},
+      {60, GX_SP_SHARP, -3, 8, -4}, {60, GX_SP_RING1, -8, 24, -16}, {60, GX_SP_RING2, -1, 8, -8},
   };
   for (const Case& c : kCases) {
     GXLightObj light{};

@@ -46,10 +46,18 @@ TEST_F(VertexWriterTest, ConvertsComponents) {
     Bytes expected;
   };
   const Case cases[] = {
-      {"fraction", GX_S16, 8, [] { GXPosition3f32(1.5f, -2.25f, 3); }, {0x01, 0x80, 0xFD, 0xC0, 0x03, 0x00}},
+      {"fraction",
+       GX_S16,
+       8,
+       [] { GXPosition3f32(1.5f, -2.25f, 3); },
+       {0x01, 0x80, 0xFD, 0xC0, 0x03, 0x00}},
       {"limits", GX_S8, 0, [] { GXPosition3f32(300, -300, 0.5f); }, {127, 0x80, 1}},
       {"sign", GX_U8, 4, [] { GXPosition3s16(-5, 5, 256); }, {0, 5, 255}},
-      {"integer to float", GX_F32, 4, [] { GXPosition3u8(1, 2, 0); }, {0x3F, 0x80, 0, 0, 0x40, 0, 0, 0, 0, 0, 0, 0}},
+      {"integer to float",
+       GX_F32,
+       4,
+       [] { GXPosition3u8(1, 2, 0); },
+       {0x3F, 0x80, 0, 0, 0x40, 0, 0, 0, 0, 0, 0, 0}},
       {"not a number", GX_U16, 0, [] { GXPosition3f32(NAN, 1e30f, -1); }, {0, 0, 0xFF, 0xFF, 0, 0}},
   };
   for (const Case& c : cases) {
@@ -64,7 +72,7 @@ TEST_F(VertexWriterTest, PacksColours) {
     Bytes expected;  // of 255, 128, 0, 64
   };
   const Case cases[] = {
-      {GX_RGB565, {0xFC, 0x00}}, {GX_RGB8, {255, 128, 0}},        {GX_RGBX8, {255, 128, 0, 255}},
+      {GX_RGB565, {0xFC, 0x00}}, {GX_RGB8, {255, 128, 0}},       {GX_RGBX8, {255, 128, 0, 255}},
       {GX_RGBA4, {0xF8, 0x04}},  {GX_RGBA6, {0xFE, 0x00, 0x10}}, {GX_RGBA8, {255, 128, 0, 64}},
   };
   GXSetVtxDesc(GX_VA_POS, GX_NONE);
@@ -85,15 +93,16 @@ TEST_F(VertexWriterTest, FindsTheAttributeThatIsNext) {
   const Bytes vertex{0x12, 0x34, 1, 2, 3, 4, 5, 6};
   Bytes twice = vertex;
   twice.insert(twice.end(), vertex.begin(), vertex.end());
-  EXPECT_EQ(Written(2, [] {
-              for (u32 i = 0; i < 2; ++i) {
-                GXPosition1x16(0x1234);
-                GXNormal3f32(1, 2, 3);  // not in this vertex
-                GXColor3u8(1, 2, 3);
-                GXTexCoord2u8(4, 5);
-                GXTexCoord1x8(6);
-              }
-            }),
+  EXPECT_EQ(Written(2,
+                    [] {
+                      for (u32 i = 0; i < 2; ++i) {
+                        GXPosition1x16(0x1234);
+                        GXNormal3f32(1, 2, 3);  // not in this vertex
+                        GXColor3u8(1, 2, 3);
+                        GXTexCoord2u8(4, 5);
+                        GXTexCoord1x8(6);
+                      }
+                    }),
             twice);
 }
 

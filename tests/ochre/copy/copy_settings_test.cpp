@@ -17,7 +17,8 @@ std::vector<u32> WrittenRegisters(void (*call)()) {
   const u8* bytes = fifo::get_buffer_data();
   for (u32 i = 0; i < fifo::get_buffer_size(); i += 5) {
     EXPECT_EQ(bytes[i], 0x61);
-    words.push_back(u32{bytes[i + 1]} << 24 | bytes[i + 2] << 16 | bytes[i + 3] << 8 | bytes[i + 4]);
+    words.push_back(u32{bytes[i + 1]} << 24 | bytes[i + 2] << 16 | bytes[i + 3] << 8 |
+                    bytes[i + 4]);
   }
   fifo::clear_buffer();
   return words;
@@ -33,8 +34,13 @@ TEST(CopySettings, WriteTheRegisters) {
       {"source", [] { GXSetDispCopySrc(0, 0, 640, 480); }, {0x49000000, 0x4A077E7F}},
       {"stride", [] { GXSetDispCopyDst(640, 480); }, {0x4D000028}},
       {"scale", [] { GXSetDispCopyYScale(1); }, {0x4E000100}},
-      {"clear", [] { GXSetCopyClear({1, 2, 3, 4}, 0x123456); }, {0x4F000401, 0x50000203, 0x51123456}},
-      {"neutral filter", [] { GXSetCopyFilter(false, nullptr, false, nullptr); },
+      {"clear",
+       [] {
+         GXSetCopyClear({1, 2, 3, 4}, 0x123456);
+       },
+       {0x4F000401, 0x50000203, 0x51123456}},
+      {"neutral filter",
+       [] { GXSetCopyFilter(false, nullptr, false, nullptr); },
        {0x01666666, 0x02666666, 0x03666666, 0x04666666, 0x53595000, 0x54000015}},
       {"bounding box", [] { GXClearBoundingBox(); }, {0x550003FF, 0x560003FF}},
   };

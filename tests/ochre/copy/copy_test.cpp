@@ -53,7 +53,8 @@ class Copy : public testing::Test {
     CommandBytes commands;
     Decode(commands.FlatState().FlatRectangle(x, y, width, height, 0.5, rgba));
   }
-  void CopyTexture(void* destination, u16 left, u16 top, u16 width, u16 height, GXTexFmt format, bool clear = false) {
+  void CopyTexture(void* destination, u16 left, u16 top, u16 width, u16 height, GXTexFmt format,
+                   bool clear = false) {
     GXSetTexCopySrc(left, top, width, height);
     GXSetTexCopyDst(width, height, format, false);
     GXCopyTex(destination, clear);
@@ -78,13 +79,13 @@ TEST_P(CopyFormats, ReachGuestMemoryAsTheConsoleWritesThem) {
     std::vector<u8> bytes;  // of one texel, or of two with four bits
   };
   const Case cases[] = {
-      {GX_TF_I4, {0x66}},          {GX_TF_I8, {0x6C}},          {GX_TF_IA4, {0x56}},
+      {GX_TF_I4, {0x66}},          {GX_TF_I8, {0x6C}},           {GX_TF_IA4, {0x56}},
       {GX_TF_IA8, {0x58, 0x6C}},   {GX_TF_RGB565, {0x99, 0xFC}}, {GX_TF_RGB5A3, {0x29, 0x3E}},
-      {GX_CTF_R4, {0x99}},         {GX_CTF_RA4, {0x59}},        {GX_CTF_RA8, {0x58, 0x9A}},
-      {GX_CTF_A8, {0x58}},         {GX_CTF_R8, {0x9A}},         {GX_CTF_G8, {0x3C}},
-      {GX_CTF_B8, {0xE7}},         {GX_CTF_RG8, {0x3C, 0x9A}},  {GX_CTF_GB8, {0xE7, 0x3C}},
-      {GX_TF_Z8, {0x12}},          {GX_TF_Z16, {0x34, 0x12}},   {GX_CTF_Z4, {0x11}},
-      {GX_CTF_Z8M, {0x34}},        {GX_CTF_Z8L, {0x56}},        {GX_CTF_Z16L, {0x56, 0x34}},
+      {GX_CTF_R4, {0x99}},         {GX_CTF_RA4, {0x59}},         {GX_CTF_RA8, {0x58, 0x9A}},
+      {GX_CTF_A8, {0x58}},         {GX_CTF_R8, {0x9A}},          {GX_CTF_G8, {0x3C}},
+      {GX_CTF_B8, {0xE7}},         {GX_CTF_RG8, {0x3C, 0x9A}},   {GX_CTF_GB8, {0xE7, 0x3C}},
+      {GX_TF_Z8, {0x12}},          {GX_TF_Z16, {0x34, 0x12}},    {GX_CTF_Z4, {0x11}},
+      {GX_CTF_Z8M, {0x34}},        {GX_CTF_Z8L, {0x56}},         {GX_CTF_Z16L, {0x56, 0x34}},
       {GX_TF_RGBA8, {0x58, 0x9A}}, {GX_TF_Z24X8, {0xFF, 0x12}},  // green and blue follow below
   };
   const std::span<u8> scratch = GuestMemory(8192);
@@ -101,7 +102,8 @@ TEST_P(CopyFormats, ReachGuestMemoryAsTheConsoleWritesThem) {
     const std::span<u8> target = GuestMemory(ochre::gfx::efb_ram::encoded_size(c.format, 8, 8));
     memory[c.format] = target;
     CopyTexture(target.data(), 8, 8, 8, 8, c.format);
-    EXPECT_EQ(std::ranges::count(target, 0xFF), std::ssize(target)) << "nothing old may be taken for the copy";
+    EXPECT_EQ(std::ranges::count(target, 0xFF), std::ssize(target))
+        << "nothing old may be taken for the copy";
   }
   s_renderer->EndFrame();
   // Each announces the filling and the copy.
@@ -113,7 +115,8 @@ TEST_P(CopyFormats, ReachGuestMemoryAsTheConsoleWritesThem) {
   for (const Case& c : cases) {
     const std::span<u8> bytes = memory[c.format];
     const bool split = c.format == GX_TF_RGBA8 || c.format == GX_TF_Z24X8;
-    const std::vector<u8> second = c.format == GX_TF_RGBA8 ? std::vector<u8>{0x3C, 0xE7} : std::vector<u8>{0x34, 0x56};
+    const std::vector<u8> second =
+        c.format == GX_TF_RGBA8 ? std::vector<u8>{0x3C, 0xE7} : std::vector<u8>{0x34, 0x56};
     for (size_t i = 0; i < bytes.size(); ++i) {
       const std::vector<u8>& expected = split && i / 32 % 2 == 1 ? second : c.bytes;
       ASSERT_EQ(bytes[i], expected[i % expected.size()]) << "format " << c.format << " byte " << i;
@@ -147,10 +150,12 @@ TEST_F(Copy, LeavesAloneWhatTheGameWroteSince) {
   EXPECT_EQ(untouched[5], 0);
   copyBoth(5, [] {});
   ochre_set_guest_write_hooks(nullptr, nullptr);
-  EXPECT_EQ(std::ranges::count(rewritten, 0), std::ssize(rewritten)) << "the next copy counts again";
+  EXPECT_EQ(std::ranges::count(rewritten, 0), std::ssize(rewritten))
+      << "the next copy counts again";
 }
 
-// The second copy must not show in the draw that sampled the first, though the frame is encoded later.
+// The second copy must not show in the draw that sampled the first, though the frame is encoded
+// later.
 TEST_F(Copy, DrawsKeepTheCopyThatTheySampled) {
   const std::span<u8> memory = GuestMemory(16 * 16 * 4);
   s_renderer->BeginFrame();
@@ -182,8 +187,8 @@ TEST_F(Copy, DrawsKeepTheCopyThatTheySampled) {
 TEST_F(Copy, TwoPalettesOverOneCopyOfIndices) {
   const std::span<u8> indices = GuestMemory(16 * 16);
   std::vector<u8> first(512), second(512);
-  first[2 * 200] = 0xFC;      // entry 200: red in RGB5A3
-  second[2 * 200] = 0x80;     // ... and blue
+  first[2 * 200] = 0xFC;   // entry 200: red in RGB5A3
+  second[2 * 200] = 0x80;  // ... and blue
   second[2 * 200 + 1] = 0x1F;
   s_renderer->BeginFrame();
   Fill(0, 0, 16, 16, 0xC80000FF);
@@ -261,7 +266,9 @@ TEST_F(Copy, IdleCopiesAreDroppedOverTheBudget) {
   s_renderer->BeginFrame();
   for (u8& destination : memory) CopyTexture(&destination, 0, 0, 640, 528, GX_TF_RGBA8);
   s_renderer->EndFrame();
-  const auto kept = [&] { return std::ranges::count_if(memory, [&](u8& byte) { return copies.contains(&byte); }); };
+  const auto kept = [&] {
+    return std::ranges::count_if(memory, [&](u8& byte) { return copies.contains(&byte); });
+  };
   for (u32 frame = 0; frame < 290; ++frame) {
     s_renderer->BeginFrame();
     s_renderer->EndFrame();

@@ -1,4 +1,5 @@
-// The bytes of pipeline keys: equal draws must share one, and files must not smuggle in impossible ones.
+// The bytes of pipeline keys: equal draws must share one, and files must not smuggle in impossible
+// ones.
 #include "ochre/state/pipeline_config.h"
 
 #include <functional>
@@ -40,10 +41,14 @@ TEST_F(PipelineConfigTest, DescribesVertices) {
     u8 indexCount;
   };
   const Case cases[] = {
-      {GX_VA_NRM, GX_INDEX16, {GX_NRM_NBT3, GX_S16}, 6, 3}, {GX_VA_NRM, GX_INDEX8, {GX_NRM_NBT3, GX_S16}, 3, 3},
-      {GX_VA_NRM, GX_INDEX8, {GX_NRM_NBT, GX_S16}, 1, 1},   {GX_VA_NRM, GX_DIRECT, {GX_NRM_NBT, GX_S16}, 18, 1},
-      {GX_VA_CLR0, GX_DIRECT, {GX_CLR_RGBA, GX_RGBA8}, 4, 1}, {GX_VA_CLR1, GX_DIRECT, {GX_CLR_RGB, GX_RGB565}, 2, 1},
-      {GX_VA_TEX7, GX_DIRECT, {GX_TEX_ST, GX_U8}, 2, 1},      {GX_VA_TEX0MTXIDX, GX_DIRECT, {}, 1, 1},
+      {GX_VA_NRM, GX_INDEX16, {GX_NRM_NBT3, GX_S16}, 6, 3},
+      {GX_VA_NRM, GX_INDEX8, {GX_NRM_NBT3, GX_S16}, 3, 3},
+      {GX_VA_NRM, GX_INDEX8, {GX_NRM_NBT, GX_S16}, 1, 1},
+      {GX_VA_NRM, GX_DIRECT, {GX_NRM_NBT, GX_S16}, 18, 1},
+      {GX_VA_CLR0, GX_DIRECT, {GX_CLR_RGBA, GX_RGBA8}, 4, 1},
+      {GX_VA_CLR1, GX_DIRECT, {GX_CLR_RGB, GX_RGB565}, 2, 1},
+      {GX_VA_TEX7, GX_DIRECT, {GX_TEX_ST, GX_U8}, 2, 1},
+      {GX_VA_TEX0MTXIDX, GX_DIRECT, {}, 1, 1},
   };
   for (const Case& c : cases) {
     g_gxState.vtxDesc[c.attr] = c.type;
@@ -71,7 +76,8 @@ TEST_F(PipelineConfigTest, SharesKeysWherePossible) {
       {"alpha test", [] { g_gxState.alphaCompare.comp0 = GX_LESS; }, false},
       {"more generators than exist", [] { g_gxState.numTexGens = 200; }, false},
       {"yet more", [] { g_gxState.numTexGens = 255; }, true},
-      {"impossible scale of an unused indirect stage", [] { g_gxState.indStages[0].scaleT = 9; }, true},
+      {"impossible scale of an unused indirect stage", [] { g_gxState.indStages[0].scaleT = 9; },
+       true},
       {"more indirect stages than exist", [] { g_gxState.numIndStages = 7; }, false},
   };
   for (const Case& c : cases) {
@@ -129,7 +135,8 @@ TEST_F(PipelineConfigTest, RefusesKeysThatNoStateGives) {
       {"texture map", [](auto& c) { c.shaderConfig.tevStages[0].texMapId = 8; }},
       {"swap table", [](auto& c) { c.shaderConfig.tevSwapTable[3].alpha = 4; }},
       {"generator source", [](auto& c) { c.shaderConfig.tcgs[7].src = GX_TG_TEXCOORD0; }},
-      {"indirect scale", [](auto& c) {
+      {"indirect scale",
+       [](auto& c) {
          c.shaderConfig.indStages[0].scaleT = 9;
          c.shaderConfig.tevStages[0].indTexMtxId = GX_ITM_0;
        }},

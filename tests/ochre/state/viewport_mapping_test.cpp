@@ -34,8 +34,20 @@ TEST_F(ViewportMappingTest, MapsScissors) {
       {"empty", {10, 20, 0, 50}, 0, 0, kWhole, {1280, 960, 0, 0}, 0},
       {"beyond the frame buffer", {-50, -50, 5000, 5000}, 0, 0, kWhole, {0, 0, 1280, 960}, 0},
       {"moved", {100, 0, 100, 50}, 100, 0, kWhole, {0, 0, 200, 100}, -200},
-      {"wrapped: the larger part", {0, 0, 640, 480}, 400, 0, {0, 0, 0, 0, 0, 1}, {0, 0, 480, 960}, -800},
-      {"wrapped: what the viewport shows", {0, 0, 640, 480}, 400, 0, {0, 0, 10, 480, 0, 1}, {1248, 0, 32, 960}, 1248},
+      {"wrapped: the larger part",
+       {0, 0, 640, 480},
+       400,
+       0,
+       {0, 0, 0, 0, 0, 1},
+       {0, 0, 480, 960},
+       -800},
+      {"wrapped: what the viewport shows",
+       {0, 0, 640, 480},
+       400,
+       0,
+       {0, 0, 10, 480, 0, 1},
+       {1248, 0, 32, 960},
+       1248},
   };
   for (const Case& c : cases) {
     g_gxState.logicalViewport = c.viewport;
@@ -43,7 +55,8 @@ TEST_F(ViewportMappingTest, MapsScissors) {
     g_gxState.scissorOffsetX = c.offsetX;
     g_gxState.scissorOffsetY = c.offsetY;
     const RenderState state = map_logical_render_state();
-    EXPECT_EQ(state.scissor, c.expected) << c.name << ": " << state.scissor.x << " " << state.scissor.width;
+    EXPECT_EQ(state.scissor, c.expected)
+        << c.name << ": " << state.scissor.x << " " << state.scissor.width;
     EXPECT_EQ(state.viewport.left, c.left) << c.name;
   }
 }

@@ -13,11 +13,15 @@ namespace {
 using namespace ochre::gx;
 using namespace ochre::gx::fifo;
 
-// Host pointers are the only bytes that the decoder has to trust: the game cannot write that command.
+// Host pointers are the only bytes that the decoder has to trust: the game cannot write that
+// command.
 void RemoveHostPointers(std::vector<u8>& bytes) {
-  const auto isArrayBase = [](u8 high, u8 low) { return high == 0 && (low & 0xF0) == kSubArrayBase; };
+  const auto isArrayBase = [](u8 high, u8 low) {
+    return high == 0 && (low & 0xF0) == kSubArrayBase;
+  };
   for (size_t i = 0; i + 2 < bytes.size(); ++i) {
-    const bool found = isArrayBase(bytes[i + 1], bytes[i + 2]) || isArrayBase(bytes[i + 2], bytes[i + 1]);
+    const bool found =
+        isArrayBase(bytes[i + 1], bytes[i + 2]) || isArrayBase(bytes[i + 2], bytes[i + 1]);
     if ((bytes[i] & kOpcodeMask) == kOpOchre && found) bytes[i] = kOpNop;
   }
 }

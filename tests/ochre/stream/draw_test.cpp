@@ -137,7 +137,8 @@ TEST_F(DrawTest, UploadsArraysOnceUntilTheyChange) {
   g_gxState.arrays[GX_VA_POS].data = nullptr;
   g_gxState.arrays[GX_VA_POS].staged = {};
   drawAfter({});
-  EXPECT_EQ(g_gxState.arrays[GX_VA_POS].staged.size, 0);  // nothing was read through the null pointer
+  EXPECT_EQ(g_gxState.arrays[GX_VA_POS].staged.size,
+            0);  // nothing was read through the null pointer
 }
 
 TEST_F(DrawTest, SplitsAFullBatchAndGoesOn) {
@@ -162,7 +163,8 @@ TEST_F(DrawTest, SplitsAFullBatchAndGoesOn) {
 TEST_F(DrawTest, ReportsTruncatedAndPositionlessDraws) {
   CommandBytes cut = CommandBytes().U8(0x90).U16(30).U32(0);
   EXPECT_EQ(Decode(cut), cut.size());
-  EXPECT_TRUE(g_renderer.Logged("stopping FIFO decode at truncated draw: need 90 bytes at pos 3, have 7"));
+  EXPECT_TRUE(
+      g_renderer.Logged("stopping FIFO decode at truncated draw: need 90 bytes at pos 3, have 7"));
   Decode(CommandBytes().Cp(0x50, 1 << 13).Cp(0x70, GX_RGBA8 << 14));
   const CommandBytes colours = CommandBytes().U8(0x90).U16(3).U32(0).U32(0).U32(0).Bp(0x44, 2);
   EXPECT_EQ(Decode(colours), colours.size());
@@ -200,9 +202,13 @@ TEST_F(DrawTest, SizesNormalsAlikeEverywhere) {
   constexpr u32 kNbt = 1 << 9;
   constexpr u32 kThreeIndices = 1u << 31;
   constexpr Case kCases[] = {
-      {GX_DIRECT, 0, 3},         {GX_DIRECT, kNbt, 9},  {GX_DIRECT, kNbt | GX_F32 << 10, 36},
-      {GX_INDEX8, kNbt, 1},      {GX_INDEX8, kThreeIndices, 3},
-      {GX_INDEX16, kNbt, 2},     {GX_INDEX16, kNbt | kThreeIndices, 6},
+      {GX_DIRECT, 0, 3},
+      {GX_DIRECT, kNbt, 9},
+      {GX_DIRECT, kNbt | GX_F32 << 10, 36},
+      {GX_INDEX8, kNbt, 1},
+      {GX_INDEX8, kThreeIndices, 3},
+      {GX_INDEX16, kNbt, 2},
+      {GX_INDEX16, kNbt | kThreeIndices, 6},
   };
   for (const Case& c : kCases) {
     Decode(CommandBytes().Cp(0x50, GX_DIRECT << 9 | c.type << 11).Cp(0x70, c.format | 1));

@@ -23,7 +23,8 @@ namespace test {
 FakeRenderer g_renderer;
 
 bool FakeRenderer::Logged(std::string_view part) const {
-  return std::any_of(log.begin(), log.end(), [&](const std::string& line) { return line.find(part) != line.npos; });
+  return std::any_of(log.begin(), log.end(),
+                     [&](const std::string& line) { return line.find(part) != line.npos; });
 }
 
 std::vector<u16> FakeRenderer::IndicesOf(const ochre::gx::DrawData& draw) const {
@@ -80,8 +81,12 @@ void push_draw_command(gx::DrawData draw) {
 }
 void set_viewport(const webgpu::Viewport& viewport) { g_renderer.viewports.push_back(viewport); }
 void set_scissor(const ClipRect& rect) { g_renderer.scissors.push_back(rect); }
-void push_debug_group(std::string_view name) { g_renderer.log.push_back("group " + std::string(name)); }
-void insert_debug_marker(std::string_view name) { g_renderer.log.push_back("marker " + std::string(name)); }
+void push_debug_group(std::string_view name) {
+  g_renderer.log.push_back("group " + std::string(name));
+}
+void insert_debug_marker(std::string_view name) {
+  g_renderer.log.push_back("marker " + std::string(name));
+}
 u32 get_sample_count() { return 1; }
 u32 current_frame() { return 1; }
 bool is_offscreen() { return g_renderer.offscreen; }
@@ -130,7 +135,9 @@ wgpu::BindGroup build_bind_groups(const ShaderInfo&) { return {}; }
 UniformBuildResult build_uniform(const ShaderInfo&, u32, const BindGroupRanges&) { return {}; }
 void resolve_sampled_textures(const ShaderInfo&) {}
 void invalidate_static_texture_cache() { ++g_renderer.textureInvalidations; }
-void evict_copy_texture(const void* destination) { g_renderer.evictedCopies.push_back(destination); }
+void evict_copy_texture(const void* destination) {
+  g_renderer.evictedCopies.push_back(destination);
+}
 
 }  // namespace ochre::gx
 

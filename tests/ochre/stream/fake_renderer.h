@@ -1,5 +1,5 @@
-// Stands in for everything behind the command stream, so that it runs without a GPU: what the decoder
-// records is kept for the test to look at.
+// Stands in for everything behind the command stream, so that it runs without a GPU: what the
+// decoder records is kept for the test to look at.
 #pragma once
 
 #include <gtest/gtest.h>

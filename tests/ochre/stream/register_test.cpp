@@ -42,7 +42,8 @@ TEST_F(RegisterTest, MarksExactlyWhatChanged) {
       {"unknown CP register", CommandBytes().Cp(0x20, 12), Mark::None, Mark::None},
       {"channel count", CommandBytes().Xf(0x1009, {1}), Mark::Dirty, Mark::None},
       {"texture generators", CommandBytes().Xf(0x103F, {1}), Mark::Epoch, Mark::None},
-      {"matrix", CommandBytes().XfFloats(0, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}), Mark::Dirty, Mark::Dirty},
+      {"matrix", CommandBytes().XfFloats(0, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}), Mark::Dirty,
+       Mark::Dirty},
       {"array invalidation", CommandBytes().U8(0x48), Mark::Dirty, Mark::Dirty},
   };
   for (const Case& c : cases) {
@@ -56,7 +57,8 @@ TEST_F(RegisterTest, KnowsWhenARepeatedRegisterIsNoRepetition) {
   const CommandBytes descriptor = CommandBytes().Cp(0x50, 1 << 9);
   const CommandBytes channels = CommandBytes().Xf(0x1009, {1});
   const CommandBytes indices = CommandBytes().Xf(0x1018, {3});
-  for (const CommandBytes& bytes : {descriptor, channels, indices}) EXPECT_NE(MarkOf(bytes), Mark::None);
+  for (const CommandBytes& bytes : {descriptor, channels, indices})
+    EXPECT_NE(MarkOf(bytes), Mark::None);
 
   reset_cp_register_cache();
   EXPECT_EQ(MarkOf(descriptor), Mark::Epoch);
@@ -76,17 +78,18 @@ TEST_F(RegisterTest, MasksOneBpWrite) {
 }
 
 TEST_F(RegisterTest, DecodesPixelSideFields) {
-  Decode(CommandBytes()
-             .Bp(0x00, 5 | 2 << 4 | 3 << 10 | 1 << 14 | 7 << 16)
-             .Bp(0xC0, 0x1234 | 3 << 16 | 1 << 18 | 2 << 20)
-             .Bp(0xC3, 1 | 2 << 2 | 3 << 4 | 4 << 7 | 5 << 10 | 6 << 13 | 1 << 16 | 1 << 20 | 1 << 22)
-             .Bp(0x28, 5 | 2 << 3 | 5 << 7 | 3 << 12 | 1 << 18 | 7 << 19)
-             .Bp(0xF7, 1 | 2 << 2 | 9 << 4 | 10 << 9 | 11 << 14 | 12 << 19)
-             .Bp(0x43, 4 | 1 << 6)
-             .Bp(0x42, 2 << 9 | 1 << 8 | 0x80)
-             .Bp(0xE0, 0x7FF | 255 << 12)
-             .Bp(0xE1, 1 << 23 | 0x7FF | 255 << 12)
-             .Bp(0x08, 0x400 | 1 << 11 | 3 << 22));
+  Decode(
+      CommandBytes()
+          .Bp(0x00, 5 | 2 << 4 | 3 << 10 | 1 << 14 | 7 << 16)
+          .Bp(0xC0, 0x1234 | 3 << 16 | 1 << 18 | 2 << 20)
+          .Bp(0xC3, 1 | 2 << 2 | 3 << 4 | 4 << 7 | 5 << 10 | 6 << 13 | 1 << 16 | 1 << 20 | 1 << 22)
+          .Bp(0x28, 5 | 2 << 3 | 5 << 7 | 3 << 12 | 1 << 18 | 7 << 19)
+          .Bp(0xF7, 1 | 2 << 2 | 9 << 4 | 10 << 9 | 11 << 14 | 12 << 19)
+          .Bp(0x43, 4 | 1 << 6)
+          .Bp(0x42, 2 << 9 | 1 << 8 | 0x80)
+          .Bp(0xE0, 0x7FF | 255 << 12)
+          .Bp(0xE1, 1 << 23 | 0x7FF | 255 << 12)
+          .Bp(0x08, 0x400 | 1 << 11 | 3 << 22));
   EXPECT_EQ(g_gxState.numTexGens, 5);
   EXPECT_EQ(g_gxState.numTevStages, 4);
   EXPECT_EQ(g_gxState.numIndStages, 7);
@@ -181,7 +184,9 @@ TEST_F(RegisterTest, ReadsIndexedLoadsInsideTheirArrayOnly) {
   for (u32 i = 0; i < words.size(); ++i) words[i] = __builtin_bswap32(std::bit_cast<u32>(f32(i)));
   ArrayState& array = g_gxState.arrays[GX_POS_MTX_ARRAY];
   array = {.data = words.data(), .size = 48 * 4, .stride = 48};
-  const auto load = [](u32 index) { return CommandBytes().U8(0x20).U32(index << 16 | 11 << 12 | 12); };
+  const auto load = [](u32 index) {
+    return CommandBytes().U8(0x20).U32(index << 16 | 11 << 12 | 12);
+  };
   Decode(load(3));
   EXPECT_EQ(g_gxState.pnMtx[1].pos[0][0], 36);
   Decode(load(4));

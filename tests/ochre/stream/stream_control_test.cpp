@@ -1,4 +1,5 @@
-// The producer's side of the stream: when bytes take effect, in which order, and what may interrupt them.
+// The producer's side of the stream: when bytes take effect, in which order, and what may interrupt
+// them.
 #include "ochre/stream/stream_control.h"
 
 #include <atomic>

@@ -30,7 +30,8 @@ std::vector<u8> RandomBytes(size_t size, u32 seed) {
 
 u32 Widen(u32 value, u32 bits) {  // repeats the bits until eight are full
   u32 result = 0;
-  for (s32 shift = 8 - static_cast<s32>(bits); shift > -static_cast<s32>(bits); shift -= static_cast<s32>(bits)) {
+  for (s32 shift = 8 - static_cast<s32>(bits); shift > -static_cast<s32>(bits);
+       shift -= static_cast<s32>(bits)) {
     result |= shift >= 0 ? value << shift : value >> -shift;
   }
   return result & 0xFF;
@@ -40,11 +41,14 @@ Color Make(u32 r, u32 g, u32 b, u32 a) {
   return {static_cast<u8>(r), static_cast<u8>(g), static_cast<u8>(b), static_cast<u8>(a)};
 }
 
-Color From565(u32 v) { return Make(Widen(v >> 11, 5), Widen(v >> 5 & 63, 6), Widen(v & 31, 5), 255); }
+Color From565(u32 v) {
+  return Make(Widen(v >> 11, 5), Widen(v >> 5 & 63, 6), Widen(v & 31, 5), 255);
+}
 
 Color From5A3(u32 v) {
   if (v & 0x8000) return Make(Widen(v >> 10 & 31, 5), Widen(v >> 5 & 31, 5), Widen(v & 31, 5), 255);
-  return Make(Widen(v >> 8 & 15, 4), Widen(v >> 4 & 15, 4), Widen(v & 15, 4), Widen(v >> 12 & 7, 3));
+  return Make(Widen(v >> 8 & 15, 4), Widen(v >> 4 & 15, 4), Widen(v & 15, 4),
+              Widen(v >> 12 & 7, 3));
 }
 
 u32 Big16(const u8* bytes) { return u32{bytes[0]} << 8 | bytes[1]; }
@@ -57,9 +61,12 @@ Color CmprTexel(const u8* tile, u32 x, u32 y) {
   if (entry < 2) return entry == 0 ? a : b;
   Color mixed;
   for (u32 i = 0; i < 4; ++i) {
-    if (c0 <= c1) mixed[i] = static_cast<u8>((a[i] + b[i]) / 2);
-    else if (entry == 2) mixed[i] = static_cast<u8>((5 * a[i] + 3 * b[i]) / 8);
-    else mixed[i] = static_cast<u8>((3 * a[i] + 5 * b[i]) / 8);
+    if (c0 <= c1)
+      mixed[i] = static_cast<u8>((a[i] + b[i]) / 2);
+    else if (entry == 2)
+      mixed[i] = static_cast<u8>((5 * a[i] + 3 * b[i]) / 8);
+    else
+      mixed[i] = static_cast<u8>((3 * a[i] + 5 * b[i]) / 8);
   }
   if (c0 <= c1 && entry == 3) mixed[3] = 0;
   return mixed;
@@ -71,16 +78,18 @@ Color ExpectedTexel(u32 format, const u8* tile, u32 width, u32 x, u32 y) {
   const u32 nibble = tile[i / 2] >> (i % 2 == 0 ? 4 : 0) & 15;
   switch (format) {
     case GX_TF_I4: return Make(nibble * 17, nibble * 17, nibble * 17, nibble * 17);
-    case GX_TF_I8: case GX_TF_Z8: return Make(tile[i], tile[i], tile[i], tile[i]);
+    case GX_TF_I8:
+    case GX_TF_Z8: return Make(tile[i], tile[i], tile[i], tile[i]);
     case GX_TF_IA4: {
       const u32 grey = (tile[i] & 15u) * 17;
       return Make(grey, grey, grey, (tile[i] >> 4) * 17u);
     }
-    case GX_TF_IA8: case GX_TF_Z16:
-      return Make(tile[2 * i + 1], tile[2 * i + 1], tile[2 * i + 1], tile[2 * i]);
+    case GX_TF_IA8:
+    case GX_TF_Z16: return Make(tile[2 * i + 1], tile[2 * i + 1], tile[2 * i + 1], tile[2 * i]);
     case GX_TF_RGB565: return From565(Big16(tile + 2 * i));
     case GX_TF_RGB5A3: return From5A3(Big16(tile + 2 * i));
-    case GX_TF_RGBA8: case GX_TF_Z24X8:
+    case GX_TF_RGBA8:
+    case GX_TF_Z24X8:
       return Make(tile[2 * i + 1], tile[32 + 2 * i], tile[32 + 2 * i + 1], tile[2 * i]);
     case GX_TF_CMPR: return CmprTexel(tile, x, y);
     case GX_TF_C4: return Make(nibble, 0, 0, 0);
@@ -100,7 +109,8 @@ std::vector<u8> ExpectedChain(u32 format, u32 width, u32 height, u32 mips, const
     for (u32 y = 0; y < h; ++y) {
       for (u32 x = 0; x < w; ++x) {
         const u8* source = data + (size_t{y / tile.height} * across + x / tile.width) * tile.bytes;
-        const Color texel = ExpectedTexel(format, source, tile.width, x % tile.width, y % tile.height);
+        const Color texel =
+            ExpectedTexel(format, source, tile.width, x % tile.width, y % tile.height);
         out.insert(out.end(), texel.begin(), texel.begin() + (is_palette_format(format) ? 2 : 4));
       }
     }
@@ -111,26 +121,34 @@ std::vector<u8> ExpectedChain(u32 format, u32 width, u32 height, u32 mips, const
 
 u64 ChainBytes(u32 format, u32 width, u32 height, u32 mips) {
   u64 size = 0;
-  for (u32 i = 0; i < mips; ++i) size += level_bytes(*tile_layout(format), mip_size(width, i), mip_size(height, i));
+  for (u32 i = 0; i < mips; ++i)
+    size += level_bytes(*tile_layout(format), mip_size(width, i), mip_size(height, i));
   return size;
 }
 
-std::vector<u8> Bytes(const ByteBuffer& buffer) { return {buffer.data(), buffer.data() + buffer.size()}; }
+std::vector<u8> Bytes(const ByteBuffer& buffer) {
+  return {buffer.data(), buffer.data() + buffer.size()};
+}
 
-constexpr u32 kDecodedFormats[] = {GX_TF_I4,   GX_TF_I8,  GX_TF_IA4,  GX_TF_IA8,  GX_TF_RGB565,
-                                   GX_TF_RGB5A3, GX_TF_RGBA8, GX_TF_C4, GX_TF_C8, GX_TF_C14X2,
-                                   GX_TF_CMPR, GX_TF_Z8,  GX_TF_Z16,  GX_TF_Z24X8, GX_TF_R8_PC};
+constexpr u32 kDecodedFormats[] = {GX_TF_I4,     GX_TF_I8,    GX_TF_IA4, GX_TF_IA8,   GX_TF_RGB565,
+                                   GX_TF_RGB5A3, GX_TF_RGBA8, GX_TF_C4,  GX_TF_C8,    GX_TF_C14X2,
+                                   GX_TF_CMPR,   GX_TF_Z8,    GX_TF_Z16, GX_TF_Z24X8, GX_TF_R8_PC};
 
 TEST(TextureDecode, EveryFormatGivesTheBytesOfATexelwiseDecoder) {
-  struct Shape { u32 width, height, mips; };
+  struct Shape {
+    u32 width, height, mips;
+  };
   // Whole tiles, cut tiles on both sides, thin chains.
-  constexpr Shape kShapes[] = {{8, 8, 1}, {5, 3, 1}, {1, 1, 1}, {17, 9, 5}, {64, 2, 7}, {203, 131, 8}};
+  constexpr Shape kShapes[] = {{8, 8, 1},  {5, 3, 1},  {1, 1, 1},
+                               {17, 9, 5}, {64, 2, 7}, {203, 131, 8}};
   for (const u32 format : kDecodedFormats) {
     for (const Shape& shape : kShapes) {
       const u64 size = ChainBytes(format, shape.width, shape.height, shape.mips);
       const std::vector<u8> data = RandomBytes(size, format * 977 + shape.width);
-      const ConvertedTexture result = convert_texture(format, shape.width, shape.height, shape.mips, data);
-      EXPECT_EQ(Bytes(result.data), ExpectedChain(format, shape.width, shape.height, shape.mips, data.data()))
+      const ConvertedTexture result =
+          convert_texture(format, shape.width, shape.height, shape.mips, data);
+      EXPECT_EQ(Bytes(result.data),
+                ExpectedChain(format, shape.width, shape.height, shape.mips, data.data()))
           << "format " << format << ' ' << shape.width << 'x' << shape.height;
       EXPECT_EQ(result.mipCount, shape.mips);
       EXPECT_EQ(result.format, is_palette_format(format) ? wgpu::TextureFormat::R16Sint
@@ -179,7 +197,8 @@ TEST(TextureDecode, ShortDataGivesTheWholeLevelsOnly) {
 TEST(TextureDecode, PalettesAndIndicesBeyondThem) {
   const std::vector<u8> palette = RandomBytes(2 * 100, 5);
   const std::vector<u8> indices = RandomBytes(32 * 6, 6);
-  for (const auto& [tlut, gxFormat] : {std::pair{GX_TL_IA8, GX_TF_IA8}, {GX_TL_RGB565, GX_TF_RGB565},
+  for (const auto& [tlut, gxFormat] : {std::pair{GX_TL_IA8, GX_TF_IA8},
+                                       {GX_TL_RGB565, GX_TF_RGB565},
                                        {GX_TL_RGB5A3, GX_TF_RGB5A3}}) {
     const ConvertedTexture colors = convert_tlut(tlut_texture_format(tlut), 100, palette);
     const ConvertedTexture filled =
@@ -192,41 +211,47 @@ TEST(TextureDecode, PalettesAndIndicesBeyondThem) {
     }
     for (u32 i = 0; i < 13 * 9; ++i) {
       const u32 index = plain[2 * i];
-      const Color entry = index < 100 ? ExpectedTexel(gxFormat, palette.data() + 2 * index, 4, 0, 0) : Color{};
+      const Color entry =
+          index < 100 ? ExpectedTexel(gxFormat, palette.data() + 2 * index, 4, 0, 0) : Color{};
       ASSERT_EQ(0, std::memcmp(filled.data.data() + 4 * i, entry.data(), 4)) << index;
     }
   }
   EXPECT_TRUE(convert_tlut(GX_TF_IA8, 101, palette).data.empty());
-  EXPECT_DEATH(tlut_texture_format(static_cast<GXTlutFmt>(3)), "unsupported tlut format GXTlutFmt\\(3\\)");
+  EXPECT_DEATH(tlut_texture_format(static_cast<GXTlutFmt>(3)),
+               "unsupported tlut format GXTlutFmt\\(3\\)");
 }
 
 // What a copy writes to guest memory must be the texture that the game reads back.
 TEST(GuestEncoding, DecodedTexturesEncodeToTheSameBytes) {
-  constexpr GXTexFmt kFormats[] = {GX_TF_I4, GX_TF_I8, GX_TF_IA4, GX_TF_IA8, GX_TF_RGB565,
-                                   GX_TF_RGB5A3, GX_TF_RGBA8, GX_TF_Z8, GX_TF_Z16, GX_TF_Z24X8};
+  constexpr GXTexFmt kFormats[] = {GX_TF_I4,     GX_TF_I8,    GX_TF_IA4, GX_TF_IA8, GX_TF_RGB565,
+                                   GX_TF_RGB5A3, GX_TF_RGBA8, GX_TF_Z8,  GX_TF_Z16, GX_TF_Z24X8};
   for (const GXTexFmt format : kFormats) {
     std::vector<u8> data = RandomBytes(efb_ram::encoded_size(format, 24, 16), format);
     if (format == GX_TF_RGB5A3) {
-      // The largest translucent alpha is stored as opaque, with more colour bits: not the same bytes.
+      // The largest translucent alpha is stored as opaque, with more colour bits: not the same
+      // bytes.
       for (size_t i = 0; i < data.size(); i += 2) {
         if ((data[i] & 0xF0) == 0x70) data[i] &= 0x5F;
       }
     }
     const ConvertedTexture decoded = convert_texture(format, 24, 16, 1, data);
     std::vector<u8> encoded(data.size(), 0xCD);
-    ASSERT_TRUE(efb_ram::encode(encoded.data(), encoded.size(), format, 24, 16, decoded.data.data(), 24, 16,
-                                24 * 4, efb_ram::HostPixelOrder::RGBA));
+    ASSERT_TRUE(efb_ram::encode(encoded.data(), encoded.size(), format, 24, 16, decoded.data.data(),
+                                24, 16, 24 * 4, efb_ram::HostPixelOrder::RGBA));
     EXPECT_EQ(encoded, data) << "format " << format;
   }
 }
 
 TEST(GuestEncoding, PacksOneTexelAsEachFormatSays) {
-  struct Case { GXTexFmt format; std::vector<u8> bytes; };
+  struct Case {
+    GXTexFmt format;
+    std::vector<u8> bytes;
+  };
   const Color texel = Make(0x9A, 0xBC, 0xDE, 0x78);
   const Case cases[] = {
-      {GX_CTF_R4, {0x99}},          {GX_CTF_Z4, {0x99}},         {GX_CTF_A8, {0x9A}},
-      {GX_CTF_Z8L, {0x9A}},         {GX_CTF_RA4, {0x79}},        {GX_CTF_RG8, {0x78, 0x9A}},
-      {GX_CTF_Z16L, {0x78, 0x9A}},  {GX_TF_RGB565, {0x9D, 0xFB}}, {GX_TF_RGB5A3, {0x39, 0xBD}},
+      {GX_CTF_R4, {0x99}},         {GX_CTF_Z4, {0x99}},          {GX_CTF_A8, {0x9A}},
+      {GX_CTF_Z8L, {0x9A}},        {GX_CTF_RA4, {0x79}},         {GX_CTF_RG8, {0x78, 0x9A}},
+      {GX_CTF_Z16L, {0x78, 0x9A}}, {GX_TF_RGB565, {0x9D, 0xFB}}, {GX_TF_RGB5A3, {0x39, 0xBD}},
   };
   for (const Case& c : cases) {
     for (const auto order : {efb_ram::HostPixelOrder::RGBA, efb_ram::HostPixelOrder::BGRA}) {
@@ -235,7 +260,8 @@ TEST(GuestEncoding, PacksOneTexelAsEachFormatSays) {
       std::vector<u8> out(32);
       ASSERT_TRUE(efb_ram::encode(out.data(), 32, c.format, 1, 1, source.data(), 1, 1, 4, order));
       // The texel repeats over the whole tile.
-      for (size_t i = 0; i < out.size(); ++i) ASSERT_EQ(out[i], c.bytes[i % c.bytes.size()]) << c.format;
+      for (size_t i = 0; i < out.size(); ++i)
+        ASSERT_EQ(out[i], c.bytes[i % c.bytes.size()]) << c.format;
     }
   }
 }
@@ -281,7 +307,10 @@ TEST(DecodePool, SplitsEvenlyAndPassesExceptionsOn) {
   }
   // The pool must outlive a failing piece: a dead worker or a lost count would hang the next run.
   for (u32 i = 0; i < 50; ++i) {
-    EXPECT_THROW(pool.run(3, [](u32 first, u32) { if (first == 1) throw std::runtime_error("piece"); }),
+    EXPECT_THROW(pool.run(3,
+                          [](u32 first, u32) {
+                            if (first == 1) throw std::runtime_error("piece");
+                          }),
                  std::runtime_error);
   }
 }
@@ -320,12 +349,14 @@ TEST(ArbitraryMips, TheBackgroundCheckSetsTheFlagOfALivingTexture) {
   data = white;
   data.resize(64);  // the lower level is black
   const auto make = [] {
-    return std::make_shared<TextureRef>(nullptr, nullptr, nullptr, 8, 8, wgpu::TextureFormat::RGBA8Unorm, 2, GX_TF_CMPR);
+    return std::make_shared<TextureRef>(nullptr, nullptr, nullptr, 8, 8,
+                                        wgpu::TextureFormat::RGBA8Unorm, 2, GX_TF_CMPR);
   };
   schedule_arbitrary_mip_check(make(), data);  // gone before its turn
   const TexturePtr texture = make();
   schedule_arbitrary_mip_check(texture, data);
-  for (u32 i = 0; i < 5000 && !texture->hasArbitraryMips; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (u32 i = 0; i < 5000 && !texture->hasArbitraryMips; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_TRUE(texture->hasArbitraryMips);
 }
 

@@ -41,17 +41,20 @@ Color TexelOf(const ConvertedTexture& texture, u32 x, u32 y) {
   return color;
 }
 
-void ExpectTexture(const Picture& picture, const ConvertedTexture& expected, u32 left, u32 top, u32 format) {
+void ExpectTexture(const Picture& picture, const ConvertedTexture& expected, u32 left, u32 top,
+                   u32 format) {
   for (u32 y = 0; y < kHeight; ++y) {
     for (u32 x = 0; x < kWidth; ++x) {
-      ASSERT_EQ(picture.At(left + x, top + y), TexelOf(expected, x, y)) << "format " << format << " drawn at " << left << " texel " << x << ',' << y;
+      ASSERT_EQ(picture.At(left + x, top + y), TexelOf(expected, x, y))
+          << "format " << format << " drawn at " << left << " texel " << x << ',' << y;
     }
   }
 }
 
 TEST_F(Sampling, EveryFormatShowsItsTexels) {
-  constexpr u32 kFormats[] = {GX_TF_I4,     GX_TF_I8,    GX_TF_IA4, GX_TF_IA8, GX_TF_RGB565,
-                              GX_TF_RGB5A3, GX_TF_RGBA8, GX_TF_C4,  GX_TF_C8,  GX_TF_C14X2, GX_TF_CMPR};
+  constexpr u32 kFormats[] = {GX_TF_I4,     GX_TF_I8,     GX_TF_IA4,   GX_TF_IA8,
+                              GX_TF_RGB565, GX_TF_RGB5A3, GX_TF_RGBA8, GX_TF_C4,
+                              GX_TF_C8,     GX_TF_C14X2,  GX_TF_CMPR};
   const std::vector<u8> palette = RandomBytes(2 * 256, 3);
   std::vector<std::vector<u8>> memory;
   CommandBytes state;
@@ -63,7 +66,8 @@ TEST_F(Sampling, EveryFormatShowsItsTexels) {
     GXBindRawTextureMemory(0, memory.back().data(), kWidth, kHeight, format, 0);
     if (is_palette_format(format)) GXBindRawTexturePalette(0, palette.data(), GX_TL_RGB5A3, 256, 1);
     CommandBytes draw;
-    s_renderer->Decode(test::TexturedRectangle(draw, static_cast<f32>(40 * index), 5, kWidth, kHeight));
+    s_renderer->Decode(
+        test::TexturedRectangle(draw, static_cast<f32>(40 * index), 5, kWidth, kHeight));
   }
   s_renderer->EndFrame();
   const Picture picture = s_renderer->FrameBuffer();
@@ -71,15 +75,15 @@ TEST_F(Sampling, EveryFormatShowsItsTexels) {
   for (u32 i = 0; i < memory.size(); ++i) {
     const u32 format = kFormats[i];
     const ConvertedTexture expected =
-        is_palette_format(format)
-            ? convert_texture_palette(format, kWidth, kHeight, 1, memory[i], GX_TL_RGB5A3, 256, palette)
-            : convert_texture(format, kWidth, kHeight, 1, memory[i]);
+        is_palette_format(format) ? convert_texture_palette(format, kWidth, kHeight, 1, memory[i],
+                                                            GX_TL_RGB5A3, 256, palette)
+                                  : convert_texture(format, kWidth, kHeight, 1, memory[i]);
     ExpectTexture(picture, expected, 40 * i, 5, format);
   }
 }
 
-// Games overwrite textures in place and tell the hardware only that its cache is stale. Draws recorded
-// before must keep the old picture.
+// Games overwrite textures in place and tell the hardware only that its cache is stale. Draws
+// recorded before must keep the old picture.
 TEST_F(Sampling, RewrittenMemoryShowsInTheNextDrawOnly) {
   std::vector<u8> memory = RandomBytes(level_bytes(*tile_layout(GX_TF_RGB565), kWidth, kHeight), 1);
   const ConvertedTexture before = convert_texture(GX_TF_RGB565, kWidth, kHeight, 1, memory);
@@ -103,7 +107,8 @@ TEST_F(Sampling, RewrittenMemoryShowsInTheNextDrawOnly) {
 TEST_F(Sampling, SmallDrawsShowTheLowerLevels) {
   constexpr u32 kNearestLevel = 1 << 5, kThreeLevels = 2 * 16 << 8;
   std::vector<u8> memory;
-  for (const u32 size : {32u, 16u, 8u}) memory.resize(memory.size() + size * size, static_cast<u8>(size * 4));
+  for (const u32 size : {32u, 16u, 8u})
+    memory.resize(memory.size() + size * size, static_cast<u8>(size * 4));
   CommandBytes state;
   s_renderer->BeginFrame();
   s_renderer->Decode(test::TexturedState(state).Bp(0x80, kNearestLevel).Bp(0x84, kThreeLevels));
@@ -124,13 +129,15 @@ u64 GenerationUpTo(const void* end, const void* data, u64 size) {
 const u8* s_memoryEnd;
 
 TEST_F(Sampling, LevelsBehindTheEndOfGuestMemoryAreLeftOut) {
-  // Exactly the first two of six levels: an over-read of a heap block ends the test under a checker, and
-  // the texture must still show.
-  const u64 size = level_bytes(*tile_layout(GX_TF_I8), 32, 32) + level_bytes(*tile_layout(GX_TF_I8), 16, 16);
+  // Exactly the first two of six levels: an over-read of a heap block ends the test under a
+  // checker, and the texture must still show.
+  const u64 size =
+      level_bytes(*tile_layout(GX_TF_I8), 32, 32) + level_bytes(*tile_layout(GX_TF_I8), 16, 16);
   const std::vector<u8> memory = RandomBytes(size, 7);
   s_memoryEnd = memory.data() + size;
-  ochre_set_guest_write_hooks([](const void* data, u64 length) { return GenerationUpTo(s_memoryEnd, data, length); },
-                              nullptr);
+  ochre_set_guest_write_hooks(
+      [](const void* data, u64 length) { return GenerationUpTo(s_memoryEnd, data, length); },
+      nullptr);
   CommandBytes state, draw;
   s_renderer->BeginFrame();
   s_renderer->Decode(test::TexturedState(state));

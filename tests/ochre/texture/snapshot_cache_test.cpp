@@ -7,10 +7,13 @@ namespace ochre::gfx {
 namespace {
 
 TexturePtr MakeTexture() {
-  return std::make_shared<TextureRef>(nullptr, nullptr, nullptr, 8, 8, wgpu::TextureFormat::RGBA8Unorm, 1, GX_TF_I8);
+  return std::make_shared<TextureRef>(nullptr, nullptr, nullptr, 8, 8,
+                                      wgpu::TextureFormat::RGBA8Unorm, 1, GX_TF_I8);
 }
 
-SnapshotKey KeyOf(const std::vector<u8>& memory, u32 width = 8) { return {memory.data(), {width, 8, GX_TF_I8, 1}}; }
+SnapshotKey KeyOf(const std::vector<u8>& memory, u32 width = 8) {
+  return {memory.data(), {width, 8, GX_TF_I8, 1}};
+}
 
 TEST(SnapshotCache, UnchangedGenerationProvesTheTextureWithoutItsBytes) {
   RawTextureSnapshotCache cache({.sourceBytes = 1000, .entries = 8, .keepVariants = false});
@@ -31,7 +34,8 @@ TEST(SnapshotCache, UnchangedGenerationProvesTheTextureWithoutItsBytes) {
 
 TEST(SnapshotCache, KeepsVariantsOnlyWhenAsked) {
   for (const bool keepVariants : {false, true}) {
-    RawTextureSnapshotCache cache({.sourceBytes = 1000, .entries = 8, .keepVariants = keepVariants});
+    RawTextureSnapshotCache cache(
+        {.sourceBytes = 1000, .entries = 8, .keepVariants = keepVariants});
     std::vector<u8> memory(64, 1);
     const TexturePtr first = MakeTexture(), second = MakeTexture();
     cache.Store(KeyOf(memory), memory, kUnknownGeneration, first);
@@ -39,7 +43,8 @@ TEST(SnapshotCache, KeepsVariantsOnlyWhenAsked) {
     cache.Store(KeyOf(memory), memory, kUnknownGeneration, second);
     EXPECT_EQ(cache.Lookup(KeyOf(memory), memory, kUnknownGeneration), second);
     memory.assign(64, 1);
-    EXPECT_EQ(cache.Lookup(KeyOf(memory), memory, kUnknownGeneration), keepVariants ? first : nullptr);
+    EXPECT_EQ(cache.Lookup(KeyOf(memory), memory, kUnknownGeneration),
+              keepVariants ? first : nullptr);
   }
 }
 
