@@ -259,6 +259,12 @@ void MoveEye(f32 step) {
     return;
   }
   Vec place = Vec(orb) * 0.85f + Vec{0, 4.3f, 9.4f}, looks = Vec(orb) * 0.85f + Vec{0, 0.9f, -3.5f};
+  // Never behind the pillars, which would hide the garden: there it rises instead.
+  constexpr f32 kFurthest = 10.8f;
+  if (place.z > kFurthest) {
+    place.y += (place.z - kFurthest) * 0.5f;
+    place.z = kFurthest;
+  }
   if (phase == kTitle) {
     const f32 angle = clock * 0.07f;
     place = {9.5f * std::sin(angle), 3.4f + 0.5f * std::sin(angle * 1.3f), 9.5f * std::cos(angle)};
