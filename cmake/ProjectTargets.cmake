@@ -1,11 +1,9 @@
 # The few verbs that the rooms' build files use.
 
-# add_rooms(<folder>...): enters each folder that has a build file.
+# add_rooms(<folder>...): enters the build files of several folders.
 function(add_rooms)
   foreach(room IN LISTS ARGN)
-    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${room}/CMakeLists.txt)
-      add_subdirectory(${room})
-    endif()
+    add_subdirectory(${room})
   endforeach()
 endfunction()
 
