@@ -1,4 +1,5 @@
 // Matrices, projection, viewport, scissor and culling.
+#include <algorithm>
 #include <array>
 
 #include "gx/gx_transform.h"

@@ -1,6 +1,7 @@
 // Instruction helpers that reach guest memory, special registers and the clock.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <stdexcept>
 #include <thread>

@@ -1,6 +1,7 @@
 // The rasterised colour channels against the same arithmetic in doubles, per vertex and per pixel.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 

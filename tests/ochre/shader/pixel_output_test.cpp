@@ -2,6 +2,7 @@
 // blending.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 

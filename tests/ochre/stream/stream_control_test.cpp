@@ -2,6 +2,7 @@
 // them.
 #include "ochre/stream/stream_control.h"
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
