@@ -2,6 +2,8 @@
 // of which half is the translated code asking for its own addresses.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+
 #include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"

@@ -1,5 +1,5 @@
-// What machine this is, in words for a log. Any thread; nothing here fails, "Unknown" stands for what
-// the system doesn't tell.
+// What machine this is, in words for a log. Any thread; nothing here fails, "Unknown" stands for
+// what the system doesn't tell.
 #pragma once
 
 #include <string>

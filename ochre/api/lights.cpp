@@ -1,4 +1,5 @@
 // Light objects and lighting channels.
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cmath>

@@ -1,5 +1,6 @@
 #include "ochre/core/recording.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 

@@ -2,6 +2,8 @@
 // as the module that was translated, and what it refuses.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"

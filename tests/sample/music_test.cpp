@@ -1,6 +1,7 @@
 // Plays the sample game's music faster than real time, and listens to it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <numbers>

@@ -2,6 +2,7 @@
 // shows, plays and keeps; and how it ends when one of the game's threads fails.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <numbers>

@@ -1,5 +1,6 @@
 #include "config/config_document.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cmath>
 #include <iostream>

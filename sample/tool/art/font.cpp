@@ -1,5 +1,6 @@
 // The letters, drawn as rounded strokes: 16 by 16 texels each, 16 to a row, in the order of
 // kGlyphs.
+#include <algorithm>
 #include <cstring>
 
 #include "tool/art/art.h"

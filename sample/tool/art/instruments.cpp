@@ -1,4 +1,5 @@
 // What the music is played on: single cycles that loop, drums, and one compressed bell.
+#include <algorithm>
 #include <array>
 #include <numbers>
 

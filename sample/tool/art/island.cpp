@@ -1,5 +1,6 @@
 // The island: a field of heights, its vertex arrays, the display list that draws it and the places
 // of what stands on it.
+#include <algorithm>
 #include <numbers>
 
 #include "tool/art/art.h"

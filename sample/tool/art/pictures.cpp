@@ -1,4 +1,5 @@
 // The textures of the world: ground, runes, glow, ripples and the orb.
+#include <algorithm>
 #include <numbers>
 
 #include "tool/art/art.h"

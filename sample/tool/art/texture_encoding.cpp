@@ -1,5 +1,7 @@
 #include "tool/art/texture_encoding.h"
 
+#include <algorithm>
+
 #include "ochre/include/gx/gx_enums.h"
 #include "ochre/texture/tile_layout.h"
 #include "tool/big_endian_bytes.h"

@@ -1,6 +1,8 @@
 // Vertex formats, indexed arrays, and the quads that stand for lines and points.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/ochre/shader/draw_bench.h"
 
 namespace ochre::test {
