@@ -6,6 +6,7 @@
 #include "disc_files.h"
 #include "guest_assets.h"
 #include "guest_variables.h"
+#include "island_field.h"
 
 namespace Game {
 
@@ -80,7 +81,9 @@ inline u32 Asset(u32 offset) {
   return (lw(Disc::kAssetsLoaded) != 0 ? Disc::kAssets : Assets::kEmbedded) + offset;
 }
 
-inline f32 Fixed(u32 address) { return static_cast<f32>(static_cast<s16>(lhz(address))) / 256; }
+inline f32 Fixed(u32 address) {
+  return static_cast<f32>(static_cast<s16>(lhz(address))) / IslandField::kUnit;
+}
 
 // Pillars are places 0 to 7, the fireflies' homes the next ones. On the ground, y = 0.
 inline constexpr u32 kPillars = 8;

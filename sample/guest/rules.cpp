@@ -10,10 +10,10 @@
 #include "walk.h"
 
 f32 Game::GroundHeight(f32 x, f32 z) {
-  constexpr f32 kReach = 14, kStep = 0.875f;
-  constexpr u32 kSide = 33;
-  const f32 column = std::clamp((x + kReach) / kStep, 0.0f, 31.999f),
-            row = std::clamp((z + kReach) / kStep, 0.0f, 31.999f);
+  using namespace IslandField;
+  constexpr f32 kLast = kSide - 1.001f;  // the field's last point has no neighbour
+  const f32 column = std::clamp((x + kReach) / kStep, 0.0f, kLast);
+  const f32 row = std::clamp((z + kReach) / kStep, 0.0f, kLast);
   const u32 left = static_cast<u32>(column), top = static_cast<u32>(row);
   const auto height = [&](u32 i, u32 j) {
     return Fixed(Asset(Assets::kIslandPositions) + (j * kSide + i) * 6 + 2);

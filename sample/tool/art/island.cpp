@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <numbers>
 
+#include "guest/island_field.h"
 #include "tool/art/art.h"
 #include "tool/art/image.h"
 
 namespace {
 
-constexpr u32 kSide = 33;                // points along an edge
-constexpr f32 kReach = 14;               // the field covers -14..14 metres
-constexpr f32 kPositionUnit = 256;       // steps in a metre and in a texture's width
+using namespace IslandField;
+
 constexpr u8 kDrawTriangles = 0x90 | 2;  // with vertex format 2
 
-f32 Along(u32 index) { return (static_cast<f32>(index) / (kSide - 1) * 2 - 1) * kReach; }
+f32 Along(u32 index) { return static_cast<f32>(index) * kStep - kReach; }
 
 // Gentle hills that sink below the water before the field ends.
 f32 Height(f32 x, f32 z) {
@@ -24,7 +24,7 @@ f32 Height(f32 x, f32 z) {
   return Mix(Mix(0.45f, hills, middle), -1.1f, SmoothStep(shore - 2.2f, shore + 1.2f, radius));
 }
 
-s16 Fixed(f32 value) { return static_cast<s16>(std::lround(value * kPositionUnit)); }
+s16 Fixed(f32 value) { return static_cast<s16>(std::lround(value * kUnit)); }
 
 // A display list of the field's triangles, chosen by how many of their corners are above the water.
 template <typename Chosen>
