@@ -7,6 +7,7 @@
 
 #include "bridge_fixture.h"
 #include "config/window_placement.h"
+#include "ochre/device/device.h"
 #include "video/vi_state.h"
 
 using namespace small_console;
@@ -52,6 +53,19 @@ TEST_F(FramePresentation, ShowsTheScreenBufferThatTheGameChose) {
   EXPECT_EQ(g_vi.xfbReady.Generation(kOther), 0u);
 }
 
+bool LoseSurface(SDL_Window*) {
+  const std::lock_guard lock(ochre::g_surfaceMutex);
+  ochre::webgpu::release_surface();
+  return !ochre::webgpu::g_surface;
+}
+
+// What the presenter does when the graphics library says so.
+bool ReportLostSurface(SDL_Window*) {
+  ochre::g_surfaceRecreatePending = true;
+  ochre::g_surfaceReconfigurePending = true;
+  return true;
+}
+
 TEST_F(FramePresentation, FollowsTheWindowInTheMiddleOfAFrame) {
   LinkFifo();
   SDL_Window* window = renderer.info().window;
@@ -64,6 +78,8 @@ TEST_F(FramePresentation, FollowsTheWindowInTheMiddleOfAFrame) {
       {"minimised", SDL_MinimizeWindow, 0},
       {"back", SDL_RestoreWindow, 0xFF00FFFF},
       {"as before", [](SDL_Window* w) { return SDL_SetWindowSize(w, 640, 528); }, 0x00FFFFFF},
+      {"surface gone", LoseSurface, 0xFFFF00FF},
+      {"surface reported as lost", ReportLostSurface, 0x0000FFFF},
   };
   for (const auto& step : kChanges) {
     PrepareFrameAtRetrace();

@@ -14,6 +14,7 @@
 #include "os/guest_handlers.h"
 #include "os/interrupts.h"
 #include "platform/precise_sleep.h"
+#include "platform/scoped_flag.h"
 #include "registers/dsp_registers.h"
 
 namespace {
@@ -148,10 +149,7 @@ void Audio_HLE_KelvaneDspDmaTick(CpuContext* context, u32 elapsedMicros) {
   }
   // A handler that was called below polled again: the outer call plays the time.
   if (t_tickActive) return;
-  t_tickActive = true;
-  struct Guard {
-    ~Guard() { t_tickActive = false; }
-  } guard;
+  const ScopedFlag ticking(t_tickActive);
   const CpuContextScope scope(context ? context : GetPersistentCpuContext());
   DispatchSoundInterrupts();
   PlayDueBlocks();

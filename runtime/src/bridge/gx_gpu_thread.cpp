@@ -21,6 +21,7 @@
 #include "os/verbose_trace.h"
 #include "platform/environment.h"
 #include "platform/precise_sleep.h"
+#include "platform/scoped_flag.h"
 #include "platform/thread.h"
 #include "registers/cp_registers.h"
 
@@ -122,11 +123,7 @@ void DecodeWaiting(Consumer& consumer) {
   const std::lock_guard lock(consumer.stateMutex);
   consumer.statistics.consumerLockWaitNanos += SteadyNanos() - start;
   if (consumer.stop) return;
-  consumer.decoding = true;
-  struct Guard {
-    std::atomic<bool>& decoding;
-    ~Guard() { decoding = false; }
-  } const guard{consumer.decoding};
+  const ScopedFlag decoding(consumer.decoding);
   consumer.statistics.idleSince = 0;
   try {
     while (AnythingWaits(consumer) && (consumer.waitingHosts == 0 || GX_HLE_KelvaneInsideDraw())) {

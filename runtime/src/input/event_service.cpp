@@ -5,6 +5,7 @@
 #include "input/acceleration_calibration.h"
 #include "input/game_memory.h"
 #include "input/guest_callback.h"
+#include "platform/scoped_flag.h"
 #include "runtime_config.h"
 
 namespace {
@@ -28,10 +29,7 @@ void Deliver(DeviceEvent& event, u32 block) {
   if (callback == 0) return;
   std::cerr << "[runtime] [kelvane-keyboard-device-event] kind=" << event.kind << " callback=0x"
             << std::hex << callback << std::dec << " channel=0 value=" << event.value << std::endl;
-  struct Guard {
-    Guard() { delivering = true; }
-    ~Guard() { delivering = false; }
-  } const guard;
+  const ScopedFlag calling(delivering);
   RunRemoteCallback(callback, 0, event.value, "Kelvane input callback is not translated");
 }
 

@@ -7,6 +7,7 @@
 #include "guest_dispatch.h"
 #include "ios/guest_completions.h"
 #include "ios/nand_log.h"
+#include "platform/scoped_flag.h"
 
 namespace {
 
@@ -34,14 +35,6 @@ CallbackQueue& Queue() {
 }
 
 constinit thread_local bool t_draining = false;
-
-class DrainScope {
- public:
-  DrainScope() { t_draining = true; }
-  ~DrainScope() { t_draining = false; }
-  DrainScope(const DrainScope&) = delete;
-  DrainScope& operator=(const DrainScope&) = delete;
-};
 
 void Invoke(const PendingNandCallback& entry, CpuContext* context) {
   context->gpr[3] = static_cast<u32>(entry.result);
@@ -72,7 +65,7 @@ void NandQueueIosCallback(u32 callback, s32 result, u32 argument) {
 bool NandProcessPendingCallbacks(CpuContext* context, s32 count) {
   constexpr s32 kAtLeast = 64;
   if (count <= 0 || t_draining) return false;
-  const DrainScope draining;
+  const ScopedFlag draining(t_draining);
   const s32 limit = std::max(count, kAtLeast);
   s32 taken = 0;
   while (taken < limit) {

@@ -9,6 +9,7 @@
 #include "os/guest_handlers.h"
 #include "os/interrupts.h"
 #include "os/memory_error_log.h"
+#include "platform/scoped_flag.h"
 #include "ppc_helpers.h"
 
 namespace {
@@ -27,12 +28,6 @@ constexpr u32 kPeriod = 0x18;
 constexpr u32 kAlarmSize = 0x30;
 
 thread_local constinit bool t_processing = false;
-
-class ProcessingScope {
- public:
-  ProcessingScope() { t_processing = true; }
-  ~ProcessingScope() { t_processing = false; }
-};
 
 // An alarm that is linked to itself would fire for ever.
 void SanitizeAlarmQueue() {
@@ -100,7 +95,7 @@ bool OsHleInternal::ProcessAlarmQueue(CpuContext* context, s32 maxCount) {
   if (!context || maxCount < 1 || t_processing) return false;
   bool worked = false;
   {
-    const ProcessingScope processing;
+    const ScopedFlag processing(t_processing);
     context->gpr[13] = GuestSmallData::kSda1Base;
     try {
       SanitizeAlarmQueue();

@@ -10,6 +10,7 @@
 #include "os/host_continuations.h"
 #include "os/verbose_trace.h"
 #include "os_hooks.h"
+#include "platform/scoped_flag.h"
 
 namespace {
 
@@ -27,12 +28,6 @@ constexpr u32 kSavedSrr1 = 0x19C;
 thread_local constinit bool t_bootstrapping = false;
 thread_local std::unique_ptr<KelvaneHostContinuations> t_continuations;
 
-class BootstrappingScope {
- public:
-  BootstrappingScope() { t_bootstrapping = true; }
-  ~BootstrappingScope() { t_bootstrapping = false; }
-};
-
 KelvaneHostContinuations& Continuations(CpuContext* context) {
   if (!t_continuations) {
     auto set = std::make_unique<KelvaneHostContinuations>(&KelvaneContextRuntime::Bootstrap);
@@ -46,7 +41,7 @@ KelvaneHostContinuations& Continuations(CpuContext* context) {
 
 void KelvaneContextRuntime::Bootstrap(u32 osContext, CpuContext* context) try {
   {
-    const BootstrappingScope bootstrapping;
+    const ScopedFlag bootstrapping(t_bootstrapping);
     context->gpr[3] = osContext;
     InvokeIndirectCpu(kContextLoad, context);
   }

@@ -1,23 +1,13 @@
 // Which guest handlers are running on this thread. Only interrupt delivery and the idle service
-// set them; a flag that stayed set would stop all thread switches, so they are set by an object.
+// set them; a flag that stayed set would stop all thread switches, so they are set by a ScopedFlag.
 #pragma once
 
+#include "platform/scoped_flag.h"
 #include "platform/types.h"
 
 extern constinit thread_local bool g_dispatchingKelvaneIpcInterrupt;
 extern constinit thread_local bool g_dispatchingKelvaneDspInterrupt;  // mails and audio DMA
 extern constinit thread_local bool g_dispatchingKelvaneAlarm;
-
-class DispatchScope {
- public:
-  explicit DispatchScope(bool& flag) : flag_(flag) { flag_ = true; }
-  ~DispatchScope() { flag_ = false; }
-  DispatchScope(const DispatchScope&) = delete;
-  DispatchScope& operator=(const DispatchScope&) = delete;
-
- private:
-  bool& flag_;
-};
 
 // The target that the idle service's own poll carries: such a poll is always a full one.
 inline constexpr u32 kIdlePollTarget = 0x804E6D20;

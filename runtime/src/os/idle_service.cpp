@@ -11,6 +11,7 @@
 #include "os/verbose_trace.h"
 #include "os_hooks.h"
 #include "platform/precise_sleep.h"
+#include "platform/scoped_flag.h"
 #include "video/retrace_clock.h"
 
 namespace {
@@ -39,7 +40,7 @@ void FireFirstAlarm(const CpuContext& idle) {
     std::fprintf(stderr, "[os] [kelvane-decrementer] alarm=0x%x callback=0x%x context=0x%x\n",
                  alarm->address, Memory::Read32(alarm->address), osContext);
   }
-  const DispatchScope dispatching(g_dispatchingKelvaneAlarm);
+  const ScopedFlag dispatching(g_dispatchingKelvaneAlarm);
   RunGuestInterruptHandler(idle, kDecrementerCallback, kDecrementerException, osContext);
 }
 

@@ -12,6 +12,7 @@
 #include "os/memory_error_log.h"
 #include "os/verbose_trace.h"
 #include "os_hooks.h"
+#include "platform/scoped_flag.h"
 #include "registers/cp_registers.h"
 #include "registers/dsp_registers.h"
 #include "video/retrace_clock.h"
@@ -190,7 +191,7 @@ bool OS_HLE_IsKelvaneIpcInterruptDispatching() { return g_dispatchingKelvaneIpcI
 
 void OS_HLE_DispatchPendingKelvaneIpcInterrupt() {
   if (g_dispatchingKelvaneIpcInterrupt) return;
-  const DispatchScope dispatching(g_dispatchingKelvaneIpcInterrupt);
+  const ScopedFlag dispatching(g_dispatchingKelvaneIpcInterrupt);
   try {
     int completions = 0;
     while (completions < kMostIpcHandlerCalls && DeliverIpcReply(completions)) ++completions;
@@ -207,7 +208,7 @@ void OS_HLE_DispatchPendingKelvaneIpcInterrupt() {
 void OS_HLE_DispatchPendingKelvaneDspInterrupt() {
   u16 control = MemoryKelvaneDspPollControl();
   if (!MailInterruptPending(control) || !SoundHandlerMayRun(kDspInterrupt, kDspHandler)) return;
-  const DispatchScope dispatching(g_dispatchingKelvaneDspInterrupt);
+  const ScopedFlag dispatching(g_dispatchingKelvaneDspInterrupt);
   static TraceBudget trace(32);
   for (int calls = 0; calls < kMostDspHandlerCalls && MailInterruptPending(control); ++calls) {
     const u32 osContext =
@@ -230,7 +231,7 @@ void OS_HLE_DispatchPendingKelvaneAidInterrupt() {
   if (!SoundHandlerMayRun(kAidInterrupt, kAidHandler)) return;
   const u32 osContext =
       RequireInterruptedOsContext("Kelvane AID IRQ has no valid interrupted OSContext");
-  const DispatchScope dispatching(g_dispatchingKelvaneDspInterrupt);
+  const ScopedFlag dispatching(g_dispatchingKelvaneDspInterrupt);
   static TraceBudget trace(8);
   if (trace.Take()) {
     std::fprintf(stderr, "[os] [kelvane-aid-irq] handler=0x804beab0 control=0x%x callback=0x%x\n",

@@ -4,6 +4,7 @@
 #include <iostream>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 #include "bridge/guest_write_generations.h"
 #include "embedded_image.h"
@@ -113,6 +114,22 @@ void LogSummary(const Picture& picture, const OchreWindowSize& size) {
             << " presentAspect=" << (picture.wide ? "16:9" : "4:3") << std::endl;
 }
 
+// Settings of the player's that the renderer can't follow yet. Without a word he would look for his
+// own mistake.
+void LogSettingsWithoutEffect(const RuntimeUserConfig& config) {
+  const std::pair<const char*, bool> settings[] = {
+      {"frame_interpolation_fps", config.frame_interpolation_fps.value_or(0) != 0},
+      {"texture_replacements", config.texture_replacements.value_or(false)},
+      {"texture_upscale", config.texture_upscale.value_or(0) != 0},
+  };
+  for (const auto& [name, isSet] : settings) {
+    if (isSet) {
+      std::cerr << "[runtime-config] video." << name << " has no effect in this version"
+                << std::endl;
+    }
+  }
+}
+
 // Elsewhere the graphics system is told how many frames may wait behind the shown one. Here that
 // follows from the renderer's present mode, so there is only something to say.
 void LimitPresentQueue() {
@@ -166,4 +183,5 @@ void StartRenderer() {
   settings_overlay::InitializeRuntimeSettings();
   KelvaneHostOptions::ApplyPresentation(picture.widescreen);
   LogSummary(picture, info.windowSize);
+  LogSettingsWithoutEffect(settings);
 }

@@ -16,6 +16,7 @@
 #include "overlay/settings_overlay.h"
 #include "platform/environment.h"
 #include "platform/precise_sleep.h"
+#include "platform/scoped_flag.h"
 #include "registers/system_registers.h"
 #include "video/vi_state.h"
 
@@ -141,9 +142,7 @@ void VI_HLE_NoteKelvaneXfbCopied(u32 frameBuffer) {
 
 void VI_HLE_PresentFrame() {
   if (s_presentSequenceActive.exchange(true)) return;
-  struct Guard {
-    ~Guard() { s_presentSequenceActive = false; }
-  } const guard;
+  const ScopedFlag presenting(s_presentSequenceActive);
   ochre_set_present_schedule(0, 0);  // the retrace clock gives the pace
   const GxGpuThread::Lock lock;
   ochre_end_frame();

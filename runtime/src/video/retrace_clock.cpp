@@ -15,6 +15,7 @@
 #include "os/verbose_trace.h"
 #include "os_hooks.h"
 #include "platform/precise_sleep.h"
+#include "platform/scoped_flag.h"
 #include "registers/cp_registers.h"
 #include "registers/system_registers.h"
 #include "video/frame_presentation.h"
@@ -136,9 +137,7 @@ void DeliverViInterrupt(const CpuContext& context) {
 // One retrace, stamped with the time at which it was due. Nothing inside of another.
 void AdvanceRetrace(CpuContext* context, s64 dueTime, bool present) {
   if (g_inAdvanceRetrace.exchange(true)) return;
-  struct Guard {
-    ~Guard() { g_inAdvanceRetrace = false; }
-  } guard;
+  const ScopedFlag advancing(g_inAdvanceRetrace);
   TraceCadence(dueTime);
 
   u32 retraceCount;
@@ -297,10 +296,7 @@ void VI_HLE_DispatchKelvaneCpInterrupt(CpuContext* context) {
   if (dispatching || !AcceptsInterrupts(context) || !KelvaneGpuCpInterruptPending()) return;
   const u32 handler = UnmaskedHandler(kCpInterrupt);
   if (handler == 0) return;
-  dispatching = true;
-  struct Guard {
-    ~Guard() { dispatching = false; }
-  } guard;
+  const ScopedFlag running(dispatching);
   RunGuestInterruptHandler(*context, handler, kCpInterrupt, ChooseOsContext().address);
   static TraceBudget trace(16);
   if (trace.Take()) {
