@@ -7,6 +7,13 @@
 
 namespace {
 
+// A window may vanish while it is being looked at: a starting game makes a new one for each
+// graphics system that it tries. Xlib would end the process. Set before any thread runs, since the
+// window library of a game in this process puts its own handler in for a moment and then this one
+// back.
+[[maybe_unused]] const auto g_defaultHandler =
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+
 std::string TitleOf(Display* display, Window window) {
   XTextProperty property{};
   if (!XGetWMName(display, window, &property) || !property.value) return {};
@@ -45,8 +52,6 @@ template <typename Action>
 bool WithWindow(const std::string& part, int process, int seconds, Action action) {
   Display* display = XOpenDisplay(nullptr);
   if (!display) return false;
-  // A window may vanish while it is being asked for its title.
-  XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
   bool found = false;
   for (int i = 0; i < seconds * 20 && !found; ++i) {
     if (const Window window = FindWindowTitled(display, part, process)) {
