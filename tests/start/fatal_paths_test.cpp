@@ -5,40 +5,21 @@
 #include <sstream>
 #include <thread>
 
+#include "tests/support/installation.h"
 #include "tests/support/player_windows.h"
-#include "tests/support/program_run.h"
-#include "tests/support/run_logs.h"
-#include "tests/support/temporary_folder.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-// An installation of its own, with the disc of the sample game.
-class Program {
+class Program : public Installation {
  public:
-  Program() : home_(BuiltProgram().parent_path()) {
-    fs::create_hard_link(BuiltProgram(), home_ / "failing_game");
-    for (const char* shared : {"game", "wii_bootstrap"}) {
-      fs::create_directory_symlink(BuiltProgram().parent_path() / shared, home_ / shared);
-    }
-    WriteFile(home_ / "portable.txt", "");
-  }
+  Program() : Installation(FAILING_GAME) {}
 
   ProgramRun Fail(const std::string& how, ProgramSetup setup = {}) {
-    setup.program = home_ / "failing_game";
     setup.environment.push_back("OXBARROW_TEST_FAILURE=" + how);
-    return RunToEnd(setup);
+    return Run(setup);
   }
-
-  fs::path Data() const { return home_ / "UserData"; }
-  fs::path LogFolder() const { return ::LogFolder(Data()); }
-  std::string Transcript() const { return ReadFile(LogFolder() / "console.log"); }
-  std::string CrashFiles() const { return ::CrashFiles(Data()); }
-
- private:
-  static fs::path BuiltProgram() { return FAILING_GAME; }
-  TemporaryFolder home_;
 };
 
 size_t Count(const std::string& text, std::string_view what) {

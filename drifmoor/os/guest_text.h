@@ -1,0 +1,17 @@
+// Texts that the game passes by their address.
+//
+// Threads: main thread.
+#pragma once
+
+#include <string>
+
+#include "platform/types.h"
+
+struct GuestText {
+  std::string text;
+  bool ended;  // a zero byte came within the limit
+};
+
+// Reads byte by byte until the zero byte, at most `limit` bytes. Throws Memory::AccessViolation
+// where there is no memory.
+GuestText ReadGuestText(u32 address, u32 limit);

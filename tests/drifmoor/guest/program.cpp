@@ -1,0 +1,48 @@
+#include "program.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "endings.h"
+#include "translated_function_registry.h"
+
+GuestFunction::GuestFunction(u32 guestAddress, const char* name, TranslatedFunction function) {
+  TranslatedFunctionInfo info;
+  info.guestAddress = guestAddress;
+  info.name = name;
+  info.hostEntry = info.invoke = function;
+  TranslatedFunctionRegistry::Register(info);
+}
+
+namespace {
+
+void Play(CpuContext*) { EndWithStatus(0); }
+
+struct Part {
+  std::string_view name;
+  void (*run)(CpuContext*);
+};
+
+constexpr Part kParts[] = {
+    {"play", Play},
+    {"fatal screen", FatalScreen},
+    {"halt", Halt},
+    {"panic", Panic},
+    {"reset", Reset},
+    {"exit 0", [](CpuContext*) { EndWithStatus(0); }},
+    {"exit 3", [](CpuContext*) { EndWithStatus(3); }},
+    {"graphics function without a host function", CallMissingGraphics},
+};
+
+void Start(CpuContext* context) {
+  const char* wanted = std::getenv("OXBARROW_TEST_PART");
+  for (const Part& part : kParts) {
+    if (part.name == (wanted ? wanted : "play")) return part.run(context);
+  }
+  std::fprintf(stderr, "[drifmoor] there is no part \"%s\"\n", wanted);
+}
+
+const GuestFunction kStart(0x80006320, "start", Start);
+
+}  // namespace
