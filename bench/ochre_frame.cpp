@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-#include "ochre/core/frame_worker.h"
+#include "ochre/pass/frame_worker.h"
 #include "tests/ochre/support/command_bytes.h"
 #include "tests/ochre/support/test_renderer.h"
 

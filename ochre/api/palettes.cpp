@@ -6,8 +6,8 @@
 
 #include "gx/gx_texture.h"
 #include "ochre/api/register_shadow.h"
-#include "ochre/log/log.h"
-#include "ochre/state/never_destroyed.h"
+#include "ochre/core/log.h"
+#include "ochre/core/never_destroyed.h"
 #include "ochre/stream/stream_writer.h"
 
 using namespace ochre;

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "ochre/api/register_shadow.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/stream/stream_writer.h"
 
 using namespace ochre;

@@ -86,7 +86,6 @@ void WriteVertexFormats() {
 
 GXData g_shadow;
 GXData g_savedShadow;
-u64 g_gxVtxStateEpoch = 0;
 
 GXData::GXData()
     : lineAndPointSize(0x22u << 24),

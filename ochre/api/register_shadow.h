@@ -57,9 +57,6 @@ extern GXData g_shadow;
 // GXBeginDisplayList keeps the record here.
 extern GXData g_savedShadow;
 
-// Counts changes of the vertex layout (GXOchreVtxStateEpoch).
-extern u64 g_gxVtxStateEpoch;
-
 // Before everything that needs current registers: draws, display lists, flushes.
 void write_dirty_state();
 

@@ -4,10 +4,10 @@
 #include <cmath>
 #include <string_view>
 
-#include "ochre/core/recording.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
+#include "ochre/pass/recording.h"
+#include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/state/viewport_mapping.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/stream/stream_writer.h"
 #include "ochre/window/window.h"

@@ -4,7 +4,7 @@
 
 #include "gx/gx_texture.h"
 #include "ochre/api/register_shadow.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/stream_writer.h"
 #include "ochre/texture/texture_object.h"

@@ -3,7 +3,7 @@
 #include "gx/gx_vertex.h"
 #include "ochre/api/register_shadow.h"
 #include "ochre/api/vertex_conversion.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/stream/stream_control.h"
 #include "platform/environment.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/state/viewport_mapping.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/stream/stream_writer.h"
 

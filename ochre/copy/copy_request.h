@@ -1,7 +1,7 @@
 // What copies to textures and copies to the screen take from the graphics state alike.
 #pragma once
 
-#include "ochre/core/recording.h"
+#include "ochre/pass/recording.h"
 
 namespace ochre::gx {
 

@@ -5,11 +5,11 @@
 
 #include "gx/gx_copy.h"
 #include "ochre/copy/copy_request.h"
-#include "ochre/copy/copy_texture_cache.h"
 #include "ochre/core/config.h"
 #include "ochre/core/gpu_mutex.h"
+#include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/state/viewport_mapping.h"
+#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/texture_factory.h"
 
 namespace ochre::gx {

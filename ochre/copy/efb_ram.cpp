@@ -10,13 +10,13 @@
 #include <utility>
 #include <vector>
 
-#include "ochre/copy/copy_conversion.h"
 #include "ochre/copy/guest_encoding.h"
 #include "ochre/core/config.h"
-#include "ochre/core/recording.h"
-#include "ochre/core/staging.h"
+#include "ochre/core/log.h"
 #include "ochre/device/device.h"
-#include "ochre/log/log.h"
+#include "ochre/pass/recording.h"
+#include "ochre/staging/staging.h"
+#include "ochre/texture/copy_conversion.h"
 #include "ochre/texture/texture_factory.h"
 
 namespace ochre::gfx::efb_ram {

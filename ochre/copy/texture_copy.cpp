@@ -3,11 +3,10 @@
 #include <vector>
 
 #include "gx/gx_copy.h"
-#include "gx/gx_texture.h"
-#include "ochre/copy/copy_conversion.h"
 #include "ochre/copy/copy_request.h"
-#include "ochre/copy/copy_texture_cache.h"
 #include "ochre/copy/efb_ram.h"
+#include "ochre/texture/copy_conversion.h"
+#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/texture_factory.h"
 
 namespace ochre::gx {
@@ -136,8 +135,6 @@ void CopyTexture(void* destination, bool clear) {
   record.width = width;
   record.height = height;
   record.format = format;
-  record.byteSize =
-      GXGetTexBufferSize(static_cast<u16>(width), static_cast<u16>(height), format, false, 0);
   g_gxState.copyTexturesByAddress[destination] = record;
   gfx::efb_ram::schedule(destination, width, height, static_cast<GXTexFmt>(format), record.texture);
 }

@@ -4,7 +4,6 @@
 #include <mutex>
 #include <optional>
 
-#include "ochre/window/window.h"
 #include "vi.h"
 
 namespace ochre::vi {
@@ -34,19 +33,13 @@ f32 present_aspect_correction() {
   return static_cast<f32>(g_mode->viWidth) / 640 * (lines / static_cast<f32>(g_mode->viHeight));
 }
 
-}  // namespace ochre::vi
-
-using namespace ochre;
-
-void VIConfigure(const GXRenderModeObj* mode) {
-  const gfx::Size before = vi::configured_fb_size();
+bool set_mode(const GXRenderModeObj& mode) {
+  const gfx::Size before = configured_fb_size();
   {
-    const std::lock_guard lock(vi::g_viMutex);
-    vi::g_mode = *mode;
+    const std::lock_guard lock(g_viMutex);
+    g_mode = mode;
   }
-  if (vi::configured_fb_size() != before) window::request_frame_buffer_resize();
+  return configured_fb_size() != before;
 }
 
-void VISetFrameBufferScale(f32 scale) { window::set_frame_buffer_scale(scale); }
-void VILockAspectRatio(int width, int height) { window::lock_present_aspect_ratio(width, height); }
-void VIUnlockAspectRatio() { window::unlock_present_aspect_ratio(); }
+}  // namespace ochre::vi

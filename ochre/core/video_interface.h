@@ -3,7 +3,11 @@
 
 #include "ochre/core/geometry.h"
 
+struct GXRenderModeObj;
+
 namespace ochre::vi {
+
+bool set_mode(const GXRenderModeObj& mode);  // true: the size below changed
 
 // At least 640 x 528, and exactly that before the game sets a mode.
 gfx::Size configured_fb_size();

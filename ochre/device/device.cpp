@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "ochre/core/config.h"
+#include "ochre/core/log.h"
 #include "ochre/device/device_loss.h"
 #include "ochre/device/names.h"
-#include "ochre/log/log.h"
 #include "ochre/window/window.h"
 #include "platform/memory_reuse.h"
 

@@ -5,9 +5,9 @@
 #include <cstring>
 #include <mutex>
 
+#include "ochre/core/log.h"
 #include "ochre/device/device.h"
 #include "ochre/device/names.h"
-#include "ochre/log/log.h"
 
 namespace ochre::webgpu {
 namespace {

@@ -1,6 +1,6 @@
 // The textures that frames are drawn into, and the pipeline that copies one to the window.
+#include "ochre/core/log.h"
 #include "ochre/device/device.h"
-#include "ochre/log/log.h"
 
 namespace ochre::webgpu {
 

@@ -7,13 +7,13 @@
 #include <string_view>
 #include <variant>
 
-#include "ochre/copy/copy_texture_cache.h"
-#include "ochre/core/frame.h"
-#include "ochre/core/gpu_objects.h"
+#include "ochre/core/log.h"
 #include "ochre/core/video_interface.h"
 #include "ochre/device/device.h"
 #include "ochre/device/names.h"
-#include "ochre/log/log.h"
+#include "ochre/frame/frame.h"
+#include "ochre/staging/gpu_objects.h"
+#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/window/window.h"
 
 namespace ochre::webgpu {

@@ -2,8 +2,8 @@
 
 #include <string_view>
 
+#include "ochre/core/log.h"
 #include "ochre/device/device.h"
-#include "ochre/log/log.h"
 #include "platform/system_information.h"
 
 namespace ochre {

@@ -6,7 +6,7 @@
 #include <chrono>
 
 #include "ochre/pipeline/pipeline_registry.h"
-#include "ochre/shader/key_queries.h"
+#include "ochre/state/key_queries.h"
 
 namespace ochre::gx {
 namespace {

@@ -1,8 +1,8 @@
 #include <cstdlib>
 
-#include "ochre/core/gpu_objects.h"
-#include "ochre/core/staging.h"
 #include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/staging/gpu_objects.h"
+#include "ochre/staging/staging.h"
 
 namespace ochre::gx {
 namespace {

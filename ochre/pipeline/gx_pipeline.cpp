@@ -2,14 +2,14 @@
 
 #include <chrono>
 
-#include "ochre/copy/copy_texture_cache.h"
-#include "ochre/core/gpu_objects.h"
 #include "ochre/device/device.h"
 #include "ochre/pipeline/blend_state.h"
 #include "ochre/pipeline/compile_statistics.h"
 #include "ochre/pipeline/shader_modules.h"
 #include "ochre/pipeline/texture_group.h"
+#include "ochre/staging/gpu_objects.h"
 #include "ochre/state/gx_state.h"
+#include "ochre/texture/copy_texture_cache.h"
 
 namespace ochre::gx {
 namespace {

@@ -16,10 +16,10 @@
 #include <vector>
 
 #include "ochre/core/config.h"
-#include "ochre/core/efb_clear.h"
-#include "ochre/core/recording.h"
+#include "ochre/core/log.h"
 #include "ochre/device/device.h"
-#include "ochre/log/log.h"
+#include "ochre/pass/recording.h"
+#include "ochre/pipeline/efb_clear.h"
 #include "ochre/pipeline/pipeline_cache_write.h"
 #include "ochre/state/pipeline_config.h"
 #include "platform/thread.h"

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <type_traits>
 
-#include "ochre/core/gpu_objects.h"
-#include "ochre/core/recording.h"
 #include "ochre/device/device.h"
+#include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/staging/gpu_objects.h"
 #include "ochre/state/gx_state.h"
 
 namespace ochre::gx {

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "ochre/device/device.h"
-#include "ochre/shader/key_queries.h"
+#include "ochre/state/key_queries.h"
 #include "ochre/state/texture_records.h"
 #include "ochre/texture/texture_ref.h"
 

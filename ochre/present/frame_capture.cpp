@@ -6,9 +6,9 @@
 #include <filesystem>
 #include <mutex>
 
-#include "ochre/core/staging.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/present/bitmap_file.h"
+#include "ochre/staging/staging.h"
 #include "platform/precise_sleep.h"
 
 namespace ochre::present {

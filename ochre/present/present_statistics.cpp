@@ -7,7 +7,7 @@
 #include <mutex>
 #include <vector>
 
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "platform/precise_sleep.h"
 
 namespace ochre::present {

@@ -10,8 +10,8 @@
 #include <optional>
 #include <thread>
 
-#include "ochre/core/frame.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
+#include "ochre/frame/frame.h"
 #include "ochre/present/present_statistics.h"
 #include "ochre/present/presentation.h"
 #include "ochre/window/window.h"

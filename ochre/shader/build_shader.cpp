@@ -8,13 +8,13 @@
 
 #include "ochre/device/device.h"
 #include "ochre/shader/channel_lighting.h"
-#include "ochre/shader/key_queries.h"
 #include "ochre/shader/pixel_output.h"
 #include "ochre/shader/shader_library.h"
 #include "ochre/shader/tev_stages.h"
 #include "ochre/shader/texture_sampling.h"
-#include "ochre/shader/uniform_members.h"
 #include "ochre/shader/vertex_stage.h"
+#include "ochre/state/key_queries.h"
+#include "ochre/state/uniform_members.h"
 
 namespace ochre::gx {
 namespace {

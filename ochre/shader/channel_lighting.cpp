@@ -1,7 +1,7 @@
 #include "ochre/shader/channel_lighting.h"
 
-#include "ochre/shader/key_queries.h"
 #include "ochre/shader/vertex_attributes.h"
+#include "ochre/state/key_queries.h"
 
 namespace ochre::gx {
 namespace {

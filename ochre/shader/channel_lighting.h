@@ -4,9 +4,9 @@
 
 #include <string>
 
-#include "ochre/shader/shader_info.h"
 #include "ochre/shader/shader_text.h"
 #include "ochre/state/pipeline_config.h"
+#include "ochre/state/shader_info.h"
 
 namespace ochre::gx {
 

@@ -1,6 +1,6 @@
 #include "ochre/shader/tev_stages.h"
 
-#include "ochre/shader/key_queries.h"
+#include "ochre/state/key_queries.h"
 
 namespace ochre::gx {
 namespace {

@@ -2,9 +2,9 @@
 // straight-line code over the register variables `prev`, `tevreg0`, `tevreg1` and `tevreg2`.
 #pragma once
 
-#include "ochre/shader/shader_info.h"
 #include "ochre/shader/shader_text.h"
 #include "ochre/state/pipeline_config.h"
+#include "ochre/state/shader_info.h"
 
 namespace ochre::gx {
 

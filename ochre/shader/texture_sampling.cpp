@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "ochre/shader/key_queries.h"
+#include "ochre/state/key_queries.h"
 
 namespace ochre::gx {
 namespace {

@@ -4,9 +4,9 @@
 // `sampled{i}`, bump alphas read the bytes `t_IndTexCoord{k}` of indirect stage k.
 #pragma once
 
-#include "ochre/shader/shader_info.h"
 #include "ochre/shader/shader_text.h"
 #include "ochre/state/pipeline_config.h"
+#include "ochre/state/shader_info.h"
 
 namespace ochre::gx {
 

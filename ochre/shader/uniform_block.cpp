@@ -6,9 +6,9 @@
 #include <cstring>
 #include <utility>
 
-#include "ochre/core/staging.h"
-#include "ochre/shader/key_queries.h"
-#include "ochre/shader/uniform_members.h"
+#include "ochre/staging/staging.h"
+#include "ochre/state/key_queries.h"
+#include "ochre/state/uniform_members.h"
 #include "ochre/texture/texture_object.h"
 
 namespace ochre::gx {

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "ochre/core/geometry.h"
-#include "ochre/shader/shader_info.h"
+#include "ochre/state/shader_info.h"
 
 namespace ochre::gx {
 

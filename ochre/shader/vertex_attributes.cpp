@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "ochre/shader/key_queries.h"
+#include "ochre/state/key_queries.h"
 #include "ochre/state/vertex_size.h"
 
 namespace ochre::gx {

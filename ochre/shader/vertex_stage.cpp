@@ -1,8 +1,8 @@
 #include "ochre/shader/vertex_stage.h"
 
 #include "ochre/shader/channel_lighting.h"
-#include "ochre/shader/key_queries.h"
 #include "ochre/shader/vertex_attributes.h"
+#include "ochre/state/key_queries.h"
 
 namespace ochre::gx {
 namespace {

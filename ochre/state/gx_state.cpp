@@ -1,6 +1,6 @@
 #include "ochre/state/gx_state.h"
 
-#include "ochre/state/never_destroyed.h"
+#include "ochre/core/never_destroyed.h"
 
 namespace ochre::gx {
 namespace {
@@ -10,6 +10,7 @@ NeverDestroyed<GXState> s_state;
 }  // namespace
 
 GXState& g_gxState = s_state.value;
+u64 g_gxVtxStateEpoch = 0;
 
 u32 next_gx_state_epoch() {
   static u32 epoch = 0;

@@ -169,6 +169,9 @@ struct GXState {
 
 extern GXState& g_gxState;
 
+// Counts changes of the vertex layout as the producer sees it (GXOchreVtxStateEpoch).
+extern u64 g_gxVtxStateEpoch;
+
 // `map` is 0-7.
 inline gfx::TextureBind& get_texture(u32 map) { return g_gxState.textures[map]; }
 

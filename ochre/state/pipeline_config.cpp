@@ -4,8 +4,8 @@
 #include <bit>
 #include <set>
 
-#include "ochre/core/recording.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
+#include "ochre/pass/recording.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_size.h"
 

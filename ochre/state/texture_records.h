@@ -58,7 +58,6 @@ struct CopyTextureRef {
   u32 sampledFrame = 0;
   u32 width = 0;
   u32 height = 0;
-  u32 byteSize = 0;  // in guest memory
   u32 format = 0;
   bool sampled = false;  // by a draw, since `texture` was made
 };

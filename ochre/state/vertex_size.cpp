@@ -1,7 +1,7 @@
 #include "ochre/state/vertex_size.h"
 
-#include "ochre/log/gx_names.h"
-#include "ochre/log/log.h"
+#include "ochre/core/gx_names.h"
+#include "ochre/core/log.h"
 #include "ochre/state/gx_state.h"
 
 namespace ochre::gx {

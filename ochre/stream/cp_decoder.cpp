@@ -3,8 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "ochre/api/register_shadow.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_registers.h"
 #include "ochre/stream/command_format.h"

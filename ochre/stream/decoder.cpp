@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "ochre/core/gpu_mutex.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/bp_decoder.h"
 #include "ochre/stream/command_format.h"

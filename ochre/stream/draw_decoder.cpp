@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "ochre/log/gx_names.h"
-#include "ochre/log/log.h"
+#include "ochre/core/gx_names.h"
+#include "ochre/core/log.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/draw_recorder.h"
 #include "ochre/stream/index_template.h"

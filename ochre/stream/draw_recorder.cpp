@@ -2,11 +2,11 @@
 
 #include <vector>
 
-#include "ochre/core/recording.h"
-#include "ochre/core/staging.h"
+#include "ochre/core/never_destroyed.h"
+#include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/staging/staging.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/state/never_destroyed.h"
 #include "ochre/state/vertex_size.h"
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/pipeline_state.h"

@@ -3,13 +3,13 @@
 #include <string_view>
 #include <utility>
 
-#include "ochre/copy/copy_texture_cache.h"
-#include "ochre/core/recording.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
+#include "ochre/pass/recording.h"
+#include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/state/viewport_mapping.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/decoder.h"
+#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/texture_resolve.h"
 
 namespace ochre::gx::fifo {
@@ -166,7 +166,7 @@ Step run_host_operation(ByteReader& reader) {
     case kSubRenderViewport: return SetRenderViewport(reader);
     case kSubRenderScissor: return SetRenderScissor(reader);
     case kSubPushDebugGroup: return RunWithString(reader, gfx::push_debug_group);
-    case kSubPopDebugGroup: ochre_pop_debug_group(); return Step::Next;
+    case kSubPopDebugGroup: gfx::pop_debug_group(); return Step::Next;
     case kSubInsertDebugMarker: return RunWithString(reader, gfx::insert_debug_marker);
     case kSubBindTexture: return BindTexture(reader);
     case kSubBindTlut: return BindTlut(reader);

@@ -3,8 +3,8 @@
 #include <array>
 #include <vector>
 
-#include "ochre/log/log.h"
-#include "ochre/state/never_destroyed.h"
+#include "ochre/core/log.h"
+#include "ochre/core/never_destroyed.h"
 
 namespace ochre::gx::fifo {
 namespace {

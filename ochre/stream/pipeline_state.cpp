@@ -5,11 +5,11 @@
 
 #include <xxhash.h>
 
-#include "ochre/core/recording.h"
+#include "ochre/core/never_destroyed.h"
+#include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/state/never_destroyed.h"
 #include "ochre/state/pipeline_config.h"
 
 namespace ochre::gx::fifo {

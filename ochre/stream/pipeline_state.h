@@ -2,7 +2,7 @@
 #pragma once
 
 #include "gx/gx_enums.h"
-#include "ochre/shader/shader_info.h"
+#include "ochre/state/shader_info.h"
 
 namespace ochre::gx::fifo {
 

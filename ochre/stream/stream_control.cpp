@@ -2,9 +2,9 @@
 
 #include <atomic>
 
-#include "ochre/core/frame.h"
-#include "ochre/core/staging.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
+#include "ochre/frame/frame.h"
+#include "ochre/staging/staging.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/stream_queue.h"
 #include "ochre/stream/stream_writer.h"

@@ -7,7 +7,7 @@
 #include <bit>
 #include <cstring>
 
-#include "ochre/state/never_destroyed.h"
+#include "ochre/core/never_destroyed.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/stream_buffer.h"
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
+#include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/state/viewport_mapping.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/decode_step.h"
 

@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/texture/decode_pool.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"

@@ -2,8 +2,8 @@
 
 #include <xxhash.h>
 
-#include "ochre/core/recording.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
+#include "ochre/pass/recording.h"
 #include "ochre/texture/palette_conversion.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"

@@ -2,8 +2,8 @@
 
 #include <array>
 
+#include "ochre/core/log.h"
 #include "ochre/device/device.h"
-#include "ochre/log/log.h"
 #include "ochre/texture/conversion_pass.h"
 
 namespace ochre::gfx::tex_palette_conv {

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <vector>
 
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/texture/arbitrary_mips.h"
 #include "ochre/texture/decode_pool.h"
 #include "ochre/texture/tile_decoders.h"

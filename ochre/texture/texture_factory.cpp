@@ -8,8 +8,8 @@
 #include <webgpu/webgpu_cpp_print.h>
 
 #include "ochre.h"
+#include "ochre/core/log.h"
 #include "ochre/device/device.h"
-#include "ochre/log/log.h"
 #include "ochre/texture/decode_pool.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"

@@ -5,10 +5,10 @@
 #include <cstdlib>
 #include <string>
 
-#include "ochre/copy/copy_texture_cache.h"
 #include "ochre/core/config.h"
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/state/gx_state.h"
+#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/palette_cache.h"
 #include "ochre/texture/snapshot_cache.h"
 #include "ochre/texture/texture_decode.h"

@@ -5,7 +5,7 @@
 // memory's write generation, else by its bytes. Decoding thread, with the GPU mutex.
 #pragma once
 
-#include "ochre/shader/shader_info.h"
+#include "ochre/state/shader_info.h"
 
 namespace ochre::gx {
 

@@ -6,7 +6,7 @@
 #include <atomic>
 #include <mutex>
 
-#include "ochre/log/log.h"
+#include "ochre/core/log.h"
 #include "ochre/window/window.h"
 
 namespace ochre::window {

@@ -19,7 +19,7 @@
 #include "gx/gx_copy.h"
 #include "ochre.h"
 #include "ochre/api/vertex_writer.h"
-#include "ochre/core/frame.h"
+#include "ochre/frame/frame.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/stream_writer.h"
 #include "os/verbose_trace.h"

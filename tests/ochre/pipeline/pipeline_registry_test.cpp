@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "ochre/core/config.h"
-#include "ochre/core/efb_clear.h"
 #include "ochre/device/device.h"
+#include "ochre/pipeline/efb_clear.h"
 #include "ochre/pipeline/pipeline_cache_write.h"
 #include "ochre/state/pipeline_config.h"
 

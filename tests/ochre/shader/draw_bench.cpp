@@ -6,11 +6,11 @@
 #include <memory>
 
 #include "ochre/core/config.h"
-#include "ochre/core/encoding.h"
-#include "ochre/core/gpu_objects.h"
-#include "ochre/core/staging_set.h"
 #include "ochre/device/device.h"
+#include "ochre/pass/encoding.h"
 #include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/staging/gpu_objects.h"
+#include "ochre/staging/staging_set.h"
 #include "ochre/state/vertex_size.h"
 
 namespace ochre::test {

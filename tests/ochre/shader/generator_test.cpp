@@ -4,7 +4,7 @@
 #include <random>
 
 #include "ochre/shader/build_shader.h"
-#include "ochre/shader/uniform_members.h"
+#include "ochre/state/uniform_members.h"
 #include "tests/ochre/shader/draw_bench.h"
 
 namespace ochre::test {

@@ -1,5 +1,5 @@
 // From the game's viewport and scissor to the render target's.
-#include "ochre/state/viewport_mapping.h"
+#include "ochre/pass/viewport_mapping.h"
 
 #include "ochre/state/gx_state.h"
 #include "tests/ochre/stream/fake_renderer.h"

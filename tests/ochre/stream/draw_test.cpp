@@ -2,7 +2,7 @@
 #include <numeric>
 
 #include "gx/gx_control.h"
-#include "ochre/core/recording.h"
+#include "ochre/pass/recording.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/index_template.h"

@@ -3,18 +3,18 @@
 #include <algorithm>
 
 #include "ochre/api/register_shadow.h"
-#include "ochre/copy/copy_texture_cache.h"
-#include "ochre/core/frame.h"
 #include "ochre/core/gpu_mutex.h"
-#include "ochre/core/recording.h"
+#include "ochre/core/log.h"
 #include "ochre/core/video_interface.h"
-#include "ochre/log/log.h"
+#include "ochre/frame/frame.h"
+#include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/pipeline_config.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/stream_writer.h"
+#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/texture_resolve.h"
 #include "ochre/window/window.h"
 
@@ -65,8 +65,6 @@ gfx::Size vi::configured_fb_size() { return g_renderer.frameBuffer; }
 
 }  // namespace ochre
 
-void ochre_pop_debug_group() {}
-
 namespace ochre::gfx {
 
 u32 g_mergedDrawCallCount = 0;
@@ -84,6 +82,7 @@ void set_scissor(const ClipRect& rect) { g_renderer.scissors.push_back(rect); }
 void push_debug_group(std::string_view name) {
   g_renderer.log.push_back("group " + std::string(name));
 }
+void pop_debug_group() {}
 void insert_debug_marker(std::string_view name) {
   g_renderer.log.push_back("marker " + std::string(name));
 }

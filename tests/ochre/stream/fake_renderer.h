@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "ochre/core/geometry.h"
-#include "ochre/core/staging.h"
 #include "ochre/pipeline/draw_data.h"
+#include "ochre/staging/staging.h"
 
 namespace test {
 

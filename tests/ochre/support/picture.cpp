@@ -7,8 +7,8 @@
 #include <stdexcept>
 #include <utility>
 
-#include "ochre/core/frame.h"
 #include "ochre/device/device.h"
+#include "ochre/frame/frame.h"
 
 namespace test {
 

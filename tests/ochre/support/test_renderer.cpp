@@ -5,8 +5,8 @@
 #include <stdexcept>
 #include <string>
 
-#include "ochre/core/frame_worker.h"
 #include "ochre/device/device.h"
+#include "ochre/pass/frame_worker.h"
 #include "ochre/stream/stream_control.h"
 #include "tests/ochre/support/virtual_display.h"
 

@@ -1,0 +1,62 @@
+// A frame as it is recorded: render passes with their commands. For the core's own files.
+//
+// Passes refer to their targets, so a resize may replace the renderer's while they wait to be
+// encoded.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "ochre/core/geometry.h"
+#include "ochre/pass/recording.h"
+#include "ochre/pipeline/draw_data.h"
+#include "ochre/pipeline/efb_clear.h"
+
+namespace ochre::gfx {
+
+struct PassTarget {
+  wgpu::TextureView colorView;
+  wgpu::Texture resolvedTexture;  // one sample; the colour texture itself without MSAA
+  wgpu::TextureView resolvedView;
+  wgpu::TextureView depthView;
+  Size size;
+  u32 samples = 1;
+  bool offscreen = false;
+};
+
+// What closes a pass: part of its target goes into a texture.
+struct ClosingCopy {
+  enum class Kind { kDirect, kBlit, kConvert };
+  Kind kind = Kind::kDirect;
+  TexturePtr target;
+  ClipRect rect;  // direct copies
+  u32 format = 0;
+  Range uniform;  // the others: a UVTransform
+  bool linear = false;
+  bool opaque = false;
+};
+
+using Command = std::variant<webgpu::Viewport, ClipRect, gx::DrawData, clear::DrawData>;
+
+struct RenderPass {
+  PassTarget target;
+  bool clear = false;  // to black, far away; else continues what is there
+  bool persistent = false;
+  std::vector<std::function<void(const wgpu::CommandEncoder&)>> preparations;
+  std::vector<Command> commands;
+  std::optional<ClosingCopy> copy;
+};
+
+// ---- The open frame: the GPU mutex ----
+
+void open_frame_pass(bool clear, const webgpu::Viewport& viewport,
+                     const ClipRect& scissor);  // on the EFB
+void reopen_pass();  // continues the last pass's target after its batch was submitted
+std::vector<RenderPass> take_passes();
+bool pass_open();
+void leave_offscreen();  // the open frame was dropped
+void forget_pass_targets();
+
+}  // namespace ochre::gfx

@@ -1,0 +1,214 @@
+#include "ochre/staging/gpu_objects.h"
+
+#include <xxhash.h>
+
+#include <chrono>
+#include <cstring>
+#include <unordered_map>
+#include <vector>
+
+#include "ochre/device/device.h"
+#include "ochre/pass/encoding.h"
+#include "ochre/pass/recording.h"
+#include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/staging/staging.h"
+#include "ochre/state/shader_info.h"
+
+namespace ochre::gfx {
+
+wgpu::BindGroupLayout g_staticBindGroupLayout;
+wgpu::BindGroupLayout g_uniformBindGroupLayout;
+wgpu::BindGroup g_staticBindGroup;
+
+namespace {
+
+constexpr u32 kUnusedFrames = 60;
+constexpr std::chrono::milliseconds kPipelineWaitPerFrame{4};
+constexpr size_t kMostUniformGroups = 4096;
+
+struct CachedBindGroup {
+  wgpu::BindGroup group;
+  u32 lastUse;
+};
+// Under the GPU mutex.
+std::unordered_map<u64, CachedBindGroup> g_bindGroups;
+std::unordered_map<u64, wgpu::Sampler> g_samplers;
+
+// One group with a dynamic offset suits graphics cards. Software drivers copy the whole group
+// whenever its offset changes, which took longer than all other work for a draw (0.1 ms): there,
+// each offset gets a group of its own. Frames are alike, and so are their offsets.
+struct UniformGroups {
+  wgpu::BindGroup dynamic;                         // null: none, but
+  std::unordered_map<u32, wgpu::BindGroup> fixed;  // by offset; encoding thread
+};
+UniformGroups g_uniformGroups;
+
+// A cached object holds what its key names, so no other object can take the same address.
+template <class T>
+u64 AddressOf(const T& object) {
+  return reinterpret_cast<u64>(object.Get());
+}
+
+u64 KeyOf(const wgpu::BindGroupDescriptor& descriptor) {
+  thread_local std::vector<u64> words;
+  words.assign(1, AddressOf(descriptor.layout));
+  for (size_t i = 0; i < descriptor.entryCount; ++i) {
+    const wgpu::BindGroupEntry& entry = descriptor.entries[i];
+    for (const u64 word : {u64{entry.binding}, AddressOf(entry.buffer), entry.offset, entry.size,
+                           AddressOf(entry.sampler), AddressOf(entry.textureView)}) {
+      words.push_back(word);
+    }
+  }
+  return XXH3_64bits(words.data(), words.size() * sizeof(u64));
+}
+
+u64 KeyOf(const wgpu::SamplerDescriptor& descriptor) {
+  const f32 lod[] = {descriptor.lodMinClamp, descriptor.lodMaxClamp};
+  u64 lodBits;
+  std::memcpy(&lodBits, lod, sizeof(lodBits));
+  const u64 words[] = {
+      static_cast<u64>(descriptor.addressModeU) | static_cast<u64>(descriptor.addressModeV) << 32,
+      static_cast<u64>(descriptor.addressModeW) | static_cast<u64>(descriptor.magFilter) << 32,
+      static_cast<u64>(descriptor.minFilter) | static_cast<u64>(descriptor.mipmapFilter) << 32,
+      static_cast<u64>(descriptor.compare) | u64{descriptor.maxAnisotropy} << 32, lodBits};
+  return XXH3_64bits(words, sizeof(words));
+}
+
+wgpu::BindGroupLayout CreateLayout(const char* label,
+                                   std::initializer_list<wgpu::BindGroupLayoutEntry> entries) {
+  wgpu::BindGroupLayoutDescriptor descriptor;
+  descriptor.label = label;
+  descriptor.entryCount = entries.size();
+  descriptor.entries = entries.begin();
+  return webgpu::g_device.CreateBindGroupLayout(&descriptor);
+}
+
+wgpu::BindGroupLayoutEntry StorageEntry(u32 binding) {
+  wgpu::BindGroupLayoutEntry entry;
+  entry.binding = binding;
+  entry.visibility = wgpu::ShaderStage::Vertex;
+  entry.buffer.type = wgpu::BufferBindingType::ReadOnlyStorage;
+  return entry;
+}
+
+wgpu::BindGroupEntry BufferEntry(u32 binding, const wgpu::Buffer& buffer,
+                                 u64 size = wgpu::kWholeSize) {
+  wgpu::BindGroupEntry entry;
+  entry.binding = binding;
+  entry.buffer = buffer;
+  entry.size = size;
+  return entry;
+}
+
+wgpu::BindGroup CreateGroup(const char* label, const wgpu::BindGroupLayout& layout,
+                            std::initializer_list<wgpu::BindGroupEntry> entries) {
+  wgpu::BindGroupDescriptor descriptor;
+  descriptor.label = label;
+  descriptor.layout = layout;
+  descriptor.entryCount = entries.size();
+  descriptor.entries = entries.begin();
+  return webgpu::g_device.CreateBindGroup(&descriptor);
+}
+
+wgpu::BindGroup CreateUniformGroup(u32 offset) {
+  wgpu::BindGroupEntry entry = BufferEntry(0, g_uniformBuffer, gx::kMaxUniformSize);
+  entry.offset = offset;
+  return CreateGroup("Uniform Bind Group", g_uniformBindGroupLayout, {entry});
+}
+
+thread_local std::chrono::steady_clock::time_point t_pipelineDeadline{};
+
+}  // namespace
+
+void create_shared_objects() {
+  wgpu::BindGroupLayoutEntry uniform;
+  uniform.binding = 0;
+  uniform.visibility = wgpu::ShaderStage::Vertex | wgpu::ShaderStage::Fragment;
+  uniform.buffer.type = wgpu::BufferBindingType::Uniform;
+  uniform.buffer.hasDynamicOffset = !webgpu::draws_in_software();
+  uniform.buffer.minBindingSize = 0;
+  g_staticBindGroupLayout =
+      CreateLayout("Static Bind Group Layout", {StorageEntry(0), StorageEntry(1)});
+  g_uniformBindGroupLayout = CreateLayout("Uniform Bind Group Layout", {uniform});
+  g_staticBindGroup =
+      CreateGroup("Static Bind Group", g_staticBindGroupLayout,
+                  {BufferEntry(0, g_vertexBuffer), BufferEntry(1, g_storageBuffer)});
+  if (!webgpu::draws_in_software()) g_uniformGroups.dynamic = CreateUniformGroup(0);
+}
+
+void bind_uniform(const wgpu::RenderPassEncoder& pass, u32 offset) {
+  if (g_uniformGroups.dynamic) {
+    pass.SetBindGroup(1, g_uniformGroups.dynamic, 1, &offset);
+    return;
+  }
+  auto& groups = g_uniformGroups.fixed;
+  if (groups.size() >= kMostUniformGroups) groups.clear();
+  wgpu::BindGroup& group = groups[offset];
+  if (!group) group = CreateUniformGroup(offset);
+  pass.SetBindGroup(1, group);
+}
+
+void destroy_shared_objects() {
+  clear_caches();
+  g_staticBindGroup = nullptr;
+  g_uniformGroups = {};
+  g_staticBindGroupLayout = nullptr;
+  g_uniformBindGroupLayout = nullptr;
+}
+
+u64 bind_group_ref(const wgpu::BindGroupDescriptor& descriptor) {
+  const u64 id = KeyOf(descriptor);
+  CachedBindGroup& cached = g_bindGroups[id];
+  if (!cached.group) cached.group = webgpu::g_device.CreateBindGroup(&descriptor);
+  cached.lastUse = current_frame();
+  return id;
+}
+
+wgpu::BindGroup find_bind_group(u64 id) {
+  const auto found = g_bindGroups.find(id);
+  if (found == g_bindGroups.end()) return nullptr;
+  found->second.lastUse = current_frame();
+  return found->second.group;
+}
+
+wgpu::Sampler sampler_ref(const wgpu::SamplerDescriptor& descriptor) {
+  wgpu::Sampler& sampler = g_samplers[KeyOf(descriptor)];
+  if (!sampler) sampler = webgpu::g_device.CreateSampler(&descriptor);
+  return sampler;
+}
+
+void clear_caches() {
+  g_bindGroups.clear();
+  g_samplers.clear();
+}
+
+void drop_unused_bind_groups() {
+  const u32 frame = current_frame();
+  if (frame % kUnusedFrames != 0) return;
+  std::erase_if(g_bindGroups, [frame](const auto& entry) {
+    return frame - entry.second.lastUse > kUnusedFrames;
+  });
+}
+
+void begin_pipeline_waits() { t_pipelineDeadline = {}; }
+
+bool bind_pipeline(u64 id, const wgpu::RenderPassEncoder& pass, u64& bound, bool persistent) {
+  if (id == bound) return true;
+  wgpu::RenderPipeline pipeline;
+  if (!skip_unready_pipelines()) {
+    if (!wait_pipeline(id, pipeline)) return false;
+  } else if (persistent) {
+    if (!wait_pipeline_for_persistent_pass(id, pipeline)) return false;
+  } else {
+    // All draws of a frame share the wait, so that many new pipelines cost no more than one.
+    if (t_pipelineDeadline == std::chrono::steady_clock::time_point{}) {
+      t_pipelineDeadline = std::chrono::steady_clock::now() + kPipelineWaitPerFrame;
+    }
+    if (!wait_pipeline_until(id, pipeline, t_pipelineDeadline)) return false;
+  }
+  pass.SetPipeline(pipeline);
+  bound = id;
+  return true;
+}
+
+}  // namespace ochre::gfx
