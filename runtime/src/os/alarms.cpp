@@ -76,14 +76,16 @@ bool FireFirstAlarm(CpuContext* context) {
 
 }  // namespace
 
-u64 OsHleInternal::ReadSystemTime() {
+u64 OsHleInternal::ReadTimeBase() {
   u32 high, low;
   do {
     high = PPC_Mftbu();
     low = PPC_Mftb();
   } while (high != PPC_Mftbu());
-  return (u64{high} << 32 | low) + Memory::Read64(kSystemTimeOffset);
+  return u64{high} << 32 | low;
 }
+
+u64 OsHleInternal::ReadSystemTime() { return ReadTimeBase() + Memory::Read64(kSystemTimeOffset); }
 
 std::optional<OsHleInternal::NextAlarm> OsHleInternal::FindNextAlarm() {
   const u32 alarm = Memory::Read32(kQueueHead);

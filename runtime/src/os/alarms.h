@@ -15,7 +15,9 @@ namespace OsHleInternal {
 // An alarm handler that comes here again gets false.
 bool ProcessAlarmQueue(CpuContext* context, s32 maxCount);
 
-// The game's clock in ticks of 60.75 MHz: the time base plus the game's own offset.
+// Ticks of 60.75 MHz.
+u64 ReadTimeBase();
+// The game's clock: the time base plus the game's own offset.
 u64 ReadSystemTime();
 
 // The alarm that is due first, and when, by that clock. Nothing when the queue is empty.

@@ -1,7 +1,5 @@
 #include "endings.h"
 
-#include <string_view>
-
 #include "drifmoor/gx/entries.h"
 #include "drifmoor/os/entries.h"
 #include "program.h"
@@ -10,11 +8,6 @@ namespace {
 
 constexpr u32 kText = kGameData;
 constexpr u32 kFileName = kGameData + 0x100;
-
-void StoreText(u32 address, std::string_view text) {
-  for (const char character : text) Memory::Write8(address++, static_cast<u8>(character));
-  Memory::Write8(address, 0);
-}
 
 }  // namespace
 

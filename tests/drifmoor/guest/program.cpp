@@ -5,19 +5,16 @@
 #include <string_view>
 
 #include "endings.h"
-#include "translated_function_registry.h"
-
-GuestFunction::GuestFunction(u32 guestAddress, const char* name, TranslatedFunction function) {
-  TranslatedFunctionInfo info;
-  info.guestAddress = guestAddress;
-  info.name = name;
-  info.hostEntry = info.invoke = function;
-  TranslatedFunctionRegistry::Register(info);
-}
+#include "own_system.h"
+#include "workers.h"
 
 namespace {
 
-void Play(CpuContext*) { EndWithStatus(0); }
+void Play(CpuContext*) {
+  StartOwnSystem();
+  RunWorkers();
+  EndWithStatus(0);
+}
 
 struct Part {
   std::string_view name;

@@ -1,0 +1,49 @@
+// Calls by which the game waits for its alarms without sleeping. Nothing interrupts it here, so
+// these are moments to fire those that are due.
+#include <cstdio>
+
+#include "cpu_context_scope.h"
+#include "drifmoor/guest_field.h"
+#include "drifmoor/os/functions.h"
+#include "embedded_image.h"
+#include "os/alarms.h"
+#include "os/guest_handlers.h"
+#include "os/memory_error_log.h"
+#include "os/verbose_trace.h"
+
+namespace {
+
+constexpr s32 kMostAlarms = 32;
+
+}  // namespace
+
+// Sets the decrementer to the time of the next alarm.
+u32 PPCMtdec_8012e594() {
+  static TraceBudget log(4);
+  if (log.Take()) {
+    std::fputs("[os] PPCMtdec called (stubbed) - Move To Decrementer\n", stderr);
+  }
+  CpuContext* const context = g_currentCpuContext ? g_currentCpuContext : GetPersistentCpuContext();
+  if (context->gpr[13] != GuestSmallData::kSda1Base) {
+    static TraceBudget fixLog(1);
+    if (fixLog.Take()) {
+      std::fputs("[os] OS_HLE_ProcessAlarms: fixing r13 to SDA1 base\n", stderr);
+    }
+  }
+  return OsHleInternal::ProcessAlarmQueue(context, kMostAlarms);
+}
+
+// Whether the library of the players' faces is busy.
+u32 RFLiIsWorking_HLE_800bd860() {
+  constexpr Field<u32> kLibrary{0x80386298};
+  constexpr u32 kBusy = 0x1B34;
+  try {
+    GuestInterruptCallbackContext callback;
+    const DeferredGuestCallbacks deferred;
+    OsHleInternal::ProcessAlarmQueue(callback.Context(), kMostAlarms);
+    return kLibrary != 0 ? Memory::Read32(kLibrary + kBusy) : 0;
+  } catch (const Memory::AccessViolation& violation) {
+    LogMemoryError("os", "RFLiIsWorking", violation);
+    return 0;
+  }
+}
