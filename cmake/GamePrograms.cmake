@@ -1,0 +1,29 @@
+# Programs that play a translated game, each in a folder that is laid out like an installation.
+
+# game_program(<target> <folder> <source or object>...): the host around a translated game, with what it looks for
+# beside itself.
+function(game_program target folder)
+  add_executable(${target} ${ARGN})
+  target_link_libraries(${target} PRIVATE project_options runtime_start)
+  # Crash reports name functions of the program itself.
+  target_link_options(${target} PRIVATE -rdynamic)
+  set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${folder})
+  add_custom_command(TARGET ${target} POST_BUILD
+    COMMAND ${CMAKE_COMMAND} -E copy_directory ${PROJECT_SOURCE_DIR}/runtime/assets/wii ${folder}/wii_bootstrap
+    COMMAND ${CMAKE_COMMAND} -E copy_if_different
+      ${PROJECT_SOURCE_DIR}/runtime/assets/icon.png ${CMAKE_BINARY_DIR}/runtime/assets/dsp/dsp_coef.bin ${folder})
+endfunction()
+set(GAME_MAIN ${CMAKE_SOURCE_DIR}/runtime/src/start/main.cpp)
+
+# recompiled_game(<target> <sources> <folder>): the program for a recompiler's output.
+function(recompiled_game target sources folder)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS ${sources}/*.cpp)
+  if(NOT files)
+    message(FATAL_ERROR "There are no .cpp files in \"${sources}\", which should hold a recompiler's output.")
+  endif()
+  game_program(${target} ${folder} ${GAME_MAIN} ${files})
+  target_include_directories(${target} PRIVATE ${sources})
+  # A generator's habits are not ours to warn of.
+  target_compile_options(${target} PRIVATE -w)
+  set_target_properties(${target} PROPERTIES OUTPUT_NAME oxbarrow)
+endfunction()
