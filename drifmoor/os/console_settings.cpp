@@ -5,10 +5,10 @@
 #include <optional>
 #include <string>
 
+#include "config/user_config.h"
 #include "drifmoor/os/functions.h"
 #include "guest_memory.h"
 #include "ios/console_settings.h"
-#include "runtime_config.h"
 
 namespace {
 
@@ -53,7 +53,7 @@ u32 SCGetEuRgb60Mode_HLE() { return 1; }
 
 u32 SCGetAspectRatio_HLE() {
   const RuntimeUserConfig& config = RuntimeConfigFile::Get();
-  return config.widescreen.value_or(true) || config.force_16_9.value_or(false);
+  return config.widescreen.Value() || config.force_16_9.Value();
 }
 
 s32 SCGetProductArea_HLE() {

@@ -3,8 +3,8 @@
 
 #include <cstdio>
 
-#include "config/default_config.h"
-#include "runtime_config.h"
+#include "config/config_places.h"
+#include "config/setting.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {
@@ -58,7 +58,9 @@ TEST_F(ConfigPlaces, OtherwiseTheUsersDataFolderIsUsed) {
   const fs::path config = folder_ / "home/Oxbarrow/Config.toml";
   EXPECT_EQ(RunProgram(program, folder_ / "home"),
             "data=" + config.parent_path().string() + "\nimage=\ndvd=\nmsaa=1\n");
-  EXPECT_EQ(ReadFile(config), kDefaultConfigText);
+  const std::string text = ReadFile(config);
+  EXPECT_NE(text.find("\n[video]\nwidescreen = true\n"), std::string::npos) << text;
+  EXPECT_NE(text.find("\n\n[paths]\n# dvd_root = \"D:"), std::string::npos) << text;
 
   // A file that is there stays, whatever it holds.
   WriteFile(config, "");
@@ -90,15 +92,12 @@ TEST(ConfigPaths, RelativeOnesStartAtTheBase) {
 
 TEST(ConfigOptions, AVariableOfZeroOrOneWins) {
   const PathCase cases[] = {{"0", "0"}, {"1", "1"}, {"01", "1"}, {"yes", "1"}, {"", "1"}};
-  const TemporaryFolder home;
-  setenv("XDG_DATA_HOME", home.Path().c_str(), 1);
-  RuntimeConfigFile::Get().skip_intro = true;
   for (const PathCase& row : cases) {
     setenv("OXBARROW_TEST_SWITCH", row.text, 1);
-    EXPECT_EQ(RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::skip_intro,
-                                               "OXBARROW_TEST_SWITCH", false),
-              std::string(row.expected) == "1")
-        << row.text;
+    std::vector<AnySetting*> all;
+    Setting<bool> option({all, "kelvane"}, {.key = "k", .variable = "OXBARROW_TEST_SWITCH"});
+    option.Read(true);
+    EXPECT_EQ(option.Value(), std::string(row.expected) == "1") << row.text;
   }
 }
 

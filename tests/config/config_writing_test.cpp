@@ -4,8 +4,9 @@
 #include <chrono>
 #include <limits>
 
+#include "config/config_file.h"
+#include "config/user_config.h"
 #include "config/window_placement.h"
-#include "runtime_config.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {
@@ -26,56 +27,59 @@ class ConfigWriting : public testing::Test {
 };
 
 TEST_F(ConfigWriting, ChangesTheValueAndNothingElse) {
-  ASSERT_TRUE(RuntimeConfigFile::SetMsaa(4));
-  ASSERT_TRUE(RuntimeConfigFile::SetKelvaneIsoPath("/a \"b\"\\c"));
-  ASSERT_TRUE(RuntimeConfigFile::SetDisabledPostProcessingPaths(16));
+  ASSERT_TRUE(RuntimeConfigFile::Get().msaa.Set(4));
+  ASSERT_TRUE(RuntimeConfigFile::Get().iso_path.Set("/a \"b\"\\c"));
+  ASSERT_TRUE(RuntimeConfigFile::Get().disabled_post_processing_paths.Set(16));
   EXPECT_EQ(Text(),
             "# mine\n\n[video]\n# samples\nmsaa = 4   # few\nwindow_width = 1_000\n"
             "disabled_post_processing_paths = 0x10\n\n"
             "[paths]\niso_path = \"/a \\\"b\\\"\\\\c\"\n# iso_path = \"...\"\n");
-  EXPECT_EQ(RuntimeConfigFile::Get().msaa, 4u);
-  const RuntimeUserConfig again = RuntimeConfigFile::LoadConfigFile();
-  EXPECT_EQ(again.iso_path, "/a \"b\"\\c");
-  EXPECT_EQ(again.disabled_post_processing_paths, 16u);
+  EXPECT_EQ(RuntimeConfigFile::Get().msaa.Value(), 4u);
+  RuntimeUserConfig again;
+  RuntimeConfigFile::LoadConfigFile(again);
+  EXPECT_EQ(again.iso_path.Value(), "/a \"b\"\\c");
+  EXPECT_EQ(again.disabled_post_processing_paths.Value(), 16u);
 }
 
 TEST_F(ConfigWriting, RefusesWhatTheNextStartWouldRefuse) {
   const std::string before = Text();
-  RuntimeConfigFile::Get().msaa = 2;
-  EXPECT_FALSE(RuntimeConfigFile::SetMsaa(3));
-  EXPECT_FALSE(RuntimeConfigFile::SetFrameInterpolationFps(240));
-  EXPECT_FALSE(RuntimeConfigFile::SetDisplayMode("tiny"));
-  EXPECT_FALSE(RuntimeConfigFile::SetWindowSize(640, 0));
-  EXPECT_FALSE(RuntimeConfigFile::SetTextureUpscaleSharpen(std::numeric_limits<f32>::quiet_NaN()));
-  EXPECT_FALSE(RuntimeConfigFile::SetControllerButton(12, "x"));
-  EXPECT_EQ(RuntimeConfigFile::Get().msaa, 2u);
+  RuntimeConfigFile::Get().msaa.Read(s64{2});
+  EXPECT_FALSE(RuntimeConfigFile::Get().msaa.Set(3));
+  EXPECT_FALSE(RuntimeConfigFile::Get().frame_interpolation_fps.Set(240));
+  EXPECT_FALSE(RuntimeConfigFile::Get().display_mode.Set("tiny"));
+  EXPECT_FALSE(RuntimeConfigFile::Get().window_height.Set(0));
+  EXPECT_FALSE(
+      RuntimeConfigFile::Get().texture_upscale_sharpen.Set(std::numeric_limits<f32>::quiet_NaN()));
+  EXPECT_EQ(RuntimeConfigFile::Get().msaa.Value(), 2u);
   EXPECT_EQ(Text(), before);
 }
 
 TEST_F(ConfigWriting, WritesEachKindOfNumberInItsForm) {
   std::filesystem::remove(File());
-  EXPECT_TRUE(RuntimeConfigFile::SetAudioVolume(1.7f));
-  EXPECT_TRUE(RuntimeConfigFile::SetMusicVolume(0.75f));
-  EXPECT_TRUE(RuntimeConfigFile::SetResolutionMultiplier(1.5f));
-  EXPECT_TRUE(RuntimeConfigFile::SetTextureUpscaleSharpen(0.5f));
-  EXPECT_TRUE(RuntimeConfigFile::SetWiiAccelOffsetFor("usb 1/2", 0, -0.125, 1));
-  EXPECT_TRUE(RuntimeConfigFile::SetControllerButton(4, "Enter"));
+  EXPECT_TRUE(RuntimeConfigFile::Get().volume.Set(1.7f));
+  EXPECT_TRUE(RuntimeConfigFile::Get().music_volume.Set(0.75f));
+  EXPECT_TRUE(RuntimeConfigFile::Get().resolution_multiplier.Set(1.5f));
+  EXPECT_TRUE(RuntimeConfigFile::Get().texture_upscale_sharpen.Set(0.5f));
+  EXPECT_TRUE(RuntimeConfigFile::SetWiiAccelOffsetFor("usb 1/2", {0, -0.125, 1}));
+  EXPECT_TRUE(RuntimeConfigFile::Get().controller_buttons[4].Set("Enter"));
   EXPECT_EQ(Text(),
             "[audio]\nvolume = 1\nmusic_volume = 0.75\n\n"
             "[video]\nresolution_multiplier = 1.5\ntexture_upscale_sharpen = 0.50\n\n"
             "[controller.wii_accel_offsets]\n\"usb 1/2\" = [0.0000, -0.1250, 1.0000]\n\n"
             "[controller]\nstart = \"Enter\"\n");
-  EXPECT_EQ(RuntimeConfigFile::LoadConfigFile().wii_accel_offsets.at("usb 1/2")[1], -0.125);
+  RuntimeUserConfig again;
+  RuntimeConfigFile::LoadConfigFile(again);
+  EXPECT_EQ(again.wii_accel_offsets.at("usb 1/2")[1], -0.125);
 }
 
 TEST_F(ConfigWriting, LeavesAFileAloneThatItCannotUnderstand) {
   WriteFile(File(), "[video\nmsaa = 1\n");
   testing::internal::CaptureStderr();
-  EXPECT_FALSE(RuntimeConfigFile::SetMsaa(8));
+  EXPECT_FALSE(RuntimeConfigFile::Get().msaa.Set(8));
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[runtime-config] Not updating invalid " + File().string() + "\n");
   EXPECT_EQ(Text(), "[video\nmsaa = 1\n");
-  EXPECT_EQ(RuntimeConfigFile::Get().msaa, 8u);
+  EXPECT_EQ(RuntimeConfigFile::Get().msaa.Value(), 8u);
 
   WriteFile(File(), "controller = \"gone\"\n");
   EXPECT_FALSE(RuntimeConfigFile::SetControllerExpression("expr_1_a", "x"));
@@ -86,7 +90,7 @@ TEST_F(ConfigWriting, LeavesNoTemporaryFileWhereItCannotWrite) {
   std::filesystem::remove(File());
   std::filesystem::create_directories(File() / "inside");  // no file can take this place
   testing::internal::CaptureStderr();
-  EXPECT_FALSE(RuntimeConfigFile::SetMsaa(1));
+  EXPECT_FALSE(RuntimeConfigFile::Get().msaa.Set(1));
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[runtime-config] Unable to write " + File().string() + "\n");
   std::filesystem::directory_iterator entries(File().parent_path());
@@ -98,7 +102,7 @@ TEST_F(ConfigWriting, FollowsALinkToTheFile) {
   WriteFile(real, "");
   std::filesystem::remove(File());
   std::filesystem::create_symlink("dotfiles/real.toml", File());
-  EXPECT_TRUE(RuntimeConfigFile::SetMsaa(1));
+  EXPECT_TRUE(RuntimeConfigFile::Get().msaa.Set(1));
   EXPECT_TRUE(std::filesystem::is_symlink(File()));
   EXPECT_EQ(ReadFile(real), "[video]\nmsaa = 1\n");
 }
@@ -153,7 +157,7 @@ TEST_F(ConfigWriting, AWindowIsWrittenOnceItRests) {
   changedAt = std::chrono::steady_clock::now();
   Flush(true);
   EXPECT_NE(Text().find("window_width = 1280\n"), std::string::npos);
-  EXPECT_EQ(RuntimeConfigFile::Get().window_height, 720u);
+  EXPECT_EQ(RuntimeConfigFile::Get().window_height.Value(), 720u);
 }
 
 }  // namespace

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "config/config_places.h"
 #include "input/virtual_remote.h"
-#include "runtime_config.h"
 #include "tests/input/input_room.h"
 #include "tests/support/temporary_folder.h"
 

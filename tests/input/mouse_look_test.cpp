@@ -6,6 +6,7 @@
 
 #include <cmath>
 
+#include "config/user_config.h"
 #include "guest_memory.h"
 #include "input/input_blocked.h"
 #include "input/key_bindings.h"
@@ -48,8 +49,8 @@ class MouseLook : public testing::Test {
   void TearDown() override {
     SendFocus(false);
     KelvaneMouseLook::ServiceHost();
-    KelvaneMouseLook::SetSmoothing(0);
-    KelvaneMouseLook::SetInvertY(false);
+    RuntimeConfigFile::Get().mouse_look_smoothing.Set(0);
+    RuntimeConfigFile::Get().mouse_look_invert_y.Set(false);
   }
 
   static void Move(f32 dx, f32 dy) {
@@ -81,7 +82,7 @@ TEST_F(MouseLook, MovementsTurnTheView) {
   Move(-5000, 0);
   EXPECT_EQ(Turn(), 1);
 
-  KelvaneMouseLook::SetSmoothing(0.5f);
+  RuntimeConfigFile::Get().mouse_look_smoothing.Set(0.5f);
   Turn();
   for (int i = 0; i < 40; ++i) Turn();  // to rest
   Move(10, 0);
@@ -117,7 +118,7 @@ TEST_F(MouseLook, PitchStopsAtItsLimits) {
   EXPECT_NEAR(Pitch(), 40 * kDegree, 1e-5);
   Move(0, 5000);
   EXPECT_NEAR(Pitch(), -30 * kDegree, 1e-5);
-  KelvaneMouseLook::SetInvertY(true);
+  RuntimeConfigFile::Get().mouse_look_invert_y.Set(true);
   Move(0, 50);
   EXPECT_NEAR(Pitch(), -20 * kDegree, 1e-5);
 
@@ -208,11 +209,11 @@ TEST_F(MouseLook, TheCursorIsFreeWhenTheViewIsNot) {
 TEST_F(MouseLook, SettingsStayInRange) {
   for (const auto& [wanted, got] :
        {std::pair{0.0f, 0.02f}, {NAN, 0.02f}, {5.0f, 1.0f}, {0.2f, 0.2f}}) {
-    KelvaneMouseLook::SetSensitivityDegPerPixel(wanted);
+    RuntimeConfigFile::Get().mouse_look_sensitivity.Set(wanted);
     EXPECT_EQ(KelvaneMouseLook::SensitivityDegPerPixel(), got);
   }
   for (const auto& [wanted, got] : {std::pair{-1.0f, 0.0f}, {2.0f, 0.9f}}) {
-    KelvaneMouseLook::SetSmoothing(wanted);
+    RuntimeConfigFile::Get().mouse_look_smoothing.Set(wanted);
     EXPECT_EQ(KelvaneMouseLook::Smoothing(), got);
   }
 }

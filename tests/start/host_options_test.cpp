@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include "runtime_config.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {

@@ -12,8 +12,8 @@
 #include "audio/coefficient_table.h"
 #include "audio/mix_memory.h"
 #include "audio/mix_worker.h"
+#include "config/user_config.h"
 #include "guest_memory.h"
-#include "runtime_config.h"
 
 namespace AxDspHle {
 
@@ -107,7 +107,7 @@ void InitKelvaneMicrocode(u32 fingerprint) {
   RefreshMixMemoryMap();
   {
     const std::lock_guard lock(mixer.mutex);
-    mixer.workerEnabled = RuntimeConfigFile::Get().mix_worker.value_or(true);
+    mixer.workerEnabled = RuntimeConfigFile::Get().mix_worker.Value();
     mixer.ForgetMails();
     mixer.ax.Restart(fingerprint);
     if (!mixer.tableTried) {

@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "big_endian.h"
-#include "runtime_config.h"
+#include "config/config_places.h"
 
 namespace AxDspHle {
 

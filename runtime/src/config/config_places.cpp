@@ -1,17 +1,12 @@
-// Where settings and user data lie.
+#include "config/config_places.h"
+
 #include <algorithm>
-#include <cctype>
-#include <vector>
 
 #include "platform/paths.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr std::string_view kDiscImageExtensions[] = {".iso", ".rvz",  ".gcz",
-                                                     ".wia", ".wbfs", ".ciso"};
 
 std::optional<fs::path> FindPortableRoot() {
   constexpr int kExaminedFolders = 5;  // the program's own and four above it
@@ -24,21 +19,6 @@ std::optional<fs::path> FindPortableRoot() {
     folder = parent;
   }
   return std::nullopt;
-}
-
-fs::path FindDiscImage() {
-  std::vector<fs::path> images;
-  std::error_code error;
-  for (fs::directory_iterator entry(RuntimeConfigFile::KelvaneGameImageDirectory(), error), end;
-       !error && entry != end; entry.increment(error)) {
-    std::error_code unreadable;
-    if (entry->is_regular_file(unreadable) &&
-        RuntimeConfigFile::IsSupportedDiscImageExtension(entry->path().extension())) {
-      images.push_back(entry->path());
-    }
-  }
-  const auto first = std::min_element(images.begin(), images.end());
-  return first == images.end() ? fs::path() : *first;
 }
 
 }  // namespace
@@ -63,12 +43,6 @@ fs::path RuntimeConfigFile::ResolveConfigPath() {
   return ApplicationDataDirectory() / "Config.toml";
 }
 
-fs::path RuntimeConfigFile::KelvaneGameImageDirectory() {
-  if (const auto root = PortableRootDirectory()) return *root / "game";
-  if (const auto folder = ExecutableDirectory()) return *folder / "game";
-  return "game";
-}
-
 std::string RuntimeConfigFile::PathToUtf8(const fs::path& path) { return path.string(); }
 
 fs::path RuntimeConfigFile::PathFromUtf8(std::string_view text) { return fs::path(text); }
@@ -82,24 +56,4 @@ fs::path RuntimeConfigFile::ResolveRelativeTo(const fs::path& base, std::string_
 
 fs::path RuntimeConfigFile::ResolveRelativeToConfig(std::string_view text) {
   return text.empty() ? fs::path() : ResolveRelativeTo(ResolveConfigPath().parent_path(), text);
-}
-
-fs::path RuntimeConfigFile::ResolvedDvdRoot() {
-  return ResolveRelativeToConfig(Get().dvd_root.value_or(""));
-}
-
-fs::path RuntimeConfigFile::ResolvedKelvaneIsoPath() {
-  const std::string configured = Get().iso_path.value_or("");
-  if (!configured.empty()) return ResolveRelativeToConfig(configured);
-  static const fs::path detected = FindDiscImage();
-  return detected;
-}
-
-bool RuntimeConfigFile::IsSupportedDiscImageExtension(const fs::path& extension) {
-  std::string text = extension.string();
-  std::transform(text.begin(), text.end(), text.begin(), [](unsigned char character) {
-    return static_cast<char>(std::tolower(character));
-  });
-  return std::find(std::begin(kDiscImageExtensions), std::end(kDiscImageExtensions), text) !=
-         std::end(kDiscImageExtensions);
 }

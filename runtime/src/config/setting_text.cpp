@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <toml.hpp>
 
-#include "runtime_config.h"
+#include "config/config_file.h"
 
 namespace {
 
@@ -115,6 +115,12 @@ std::string RuntimeConfigFile::FormatString(std::string_view text) {
   toml::value value{std::string(text)};
   value.as_string_fmt().fmt = toml::string_format::basic;
   return toml::format(value);
+}
+
+std::string RuntimeConfigFile::FormatStrings(const std::vector<std::string>& texts) {
+  std::string list;
+  for (const std::string& text : texts) list += (list.empty() ? "" : ", ") + FormatString(text);
+  return '[' + list + ']';
 }
 
 std::optional<std::string> RuntimeConfigFile::UpdateSettingText(const std::string& text,

@@ -1,6 +1,6 @@
 #include "config/window_placement.h"
 
-#include "runtime_config.h"
+#include "config/user_config.h"
 
 namespace WindowPlacementPersistence {
 
@@ -15,10 +15,15 @@ std::chrono::steady_clock::time_point changedAt;
 void Flush(bool force) {
   if (!positionDirty && !sizeDirty) return;
   if (!force && std::chrono::steady_clock::now() - changedAt < kQuietTime) return;
+  RuntimeUserConfig& config = RuntimeConfigFile::Get();
   if (sizeDirty && width > 0 && height > 0) {
-    RuntimeConfigFile::SetWindowSize(static_cast<u32>(width), static_cast<u32>(height));
+    config.window_width.Set(static_cast<u32>(width));
+    config.window_height.Set(static_cast<u32>(height));
   }
-  if (positionDirty) RuntimeConfigFile::SetWindowPosition(x, y);
+  if (positionDirty) {
+    config.window_x.Set(x);
+    config.window_y.Set(y);
+  }
   positionDirty = false;
   sizeDirty = false;
 }

@@ -1,8 +1,8 @@
 #include "diagnostics/build_version.h"
 
+#include "config/config_places.h"
 #include "embedded_image.h"
 #include "platform/atomic_file.h"
-#include "runtime_config.h"
 
 std::string FindSetupVersion(std::string_view fingerprint) {
   constexpr std::string_view kName = "\"SetupVersion\"";

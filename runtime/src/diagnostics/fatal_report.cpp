@@ -10,6 +10,7 @@
 #include <string>
 #include <thread>
 
+#include "config/config_places.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/guest_state_dump.h"
 #include "diagnostics/host_trace.h"
@@ -20,7 +21,6 @@
 #include "platform/dialogs.h"
 #include "platform/environment.h"
 #include "platform/process.h"
-#include "runtime_config.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // The raw images of guest memory beside a crash file.
 #include <fstream>
 
+#include "config/config_places.h"
 #include "diagnostics/guest_state_dump.h"
 #include "guest_memory.h"
-#include "runtime_config.h"
 
 namespace {
 

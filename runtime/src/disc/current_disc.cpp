@@ -11,6 +11,9 @@
 #include <optional>
 
 #include "big_endian.h"
+#include "config/config_places.h"
+#include "config/disc_places.h"
+#include "config/user_config.h"
 #include "diagnostics/performance_counters.h"
 #include "disc/dvd_services.h"
 #include "disc/extracted_folder.h"
@@ -18,7 +21,6 @@
 #include "disc/loaded_patches.h"
 #include "guest_memory.h"
 #include "platform/atomic_file.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 
@@ -51,7 +53,7 @@ struct ImageRefused {
 
 std::optional<std::array<u8, 16>> ReadCommonKey() {
   const fs::path path =
-      RuntimeConfigFile::ResolveRelativeToConfig(RuntimeConfigFile::Get().common_key.value_or(""));
+      RuntimeConfigFile::ResolveRelativeToConfig(RuntimeConfigFile::Get().common_key.Value());
   if (path.empty()) return std::nullopt;
   std::string bytes;
   const std::error_code error = platform::ReadWholeFile(path, bytes);
@@ -111,7 +113,7 @@ VodHandle FindImage(const CurrentDisc::AskForImage& ask) {
       try {
         VodHandle disc = OpenImage(path);
         std::cerr << "[dvd] image=\"" << RuntimeConfigFile::PathToUtf8(path) << "\"" << std::endl;
-        if (chosen) RuntimeConfigFile::SetKelvaneIsoPath(path);
+        if (chosen) RuntimeConfigFile::Get().iso_path.Set(RuntimeConfigFile::PathToUtf8(path));
         return disc;
       } catch (const ImageRefused& refused) {
         why =

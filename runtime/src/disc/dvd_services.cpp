@@ -9,11 +9,11 @@
 #include <thread>
 #include <vector>
 
+#include "config/user_config.h"
 #include "disc/current_disc.h"
 #include "disc/guest_copy.h"
 #include "guest_memory.h"
 #include "platform/thread.h"
-#include "runtime_config.h"
 
 namespace {
 
@@ -98,8 +98,7 @@ bool IsGuestMemory(u32 destination, u32 length) {
 bool DVD_HLE_SubmitKelvanePartitionRead(u32 packet, u32 destination, u32 length, u64 byteOffset,
                                         u64 delayMicros) {
   // Asked each time: the settings overlay changes it while the game runs.
-  const bool enabled = RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::async_disc_reads,
-                                                        "OXBARROW_KELVANE_ASYNC_DISC_READS", true);
+  const bool enabled = RuntimeConfigFile::Get().async_disc_reads.Value();
   if (!enabled || length == 0 || !IsGuestMemory(destination, length)) return false;
   Reads().Submit({packet,
                   destination,

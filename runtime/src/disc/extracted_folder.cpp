@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "config/config_places.h"
 #include "disc/host_file_places.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 

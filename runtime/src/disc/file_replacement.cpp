@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iostream>
 
-#include "runtime_config.h"
+#include "config/config_places.h"
 
 namespace fs = std::filesystem;
 

@@ -3,7 +3,7 @@
 #include <iostream>
 #include <limits>
 
-#include "runtime_config.h"
+#include "config/config_places.h"
 
 bool HostFilePlaces::Place(const std::filesystem::path& file, DiscEntry& entry) {
   constexpr u64 kAlignment = 0x8000;  // reads of neighbours never share a unit of the drive

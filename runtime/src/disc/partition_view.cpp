@@ -5,8 +5,8 @@
 #include <stdexcept>
 #include <utility>
 
+#include "config/config_places.h"
 #include "platform/random_access_file.h"
-#include "runtime_config.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <pugixml.hpp>
 #include <stdexcept>
 
+#include "config/config_places.h"
 #include "disc/file_table.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 

@@ -4,11 +4,12 @@
 #include <iostream>
 #include <mutex>
 
+#include "config/config_places.h"
+#include "config/user_config.h"
 #include "disc/loaded_patches.h"
 #include "embedded_image.h"
 #include "guest_memory.h"
 #include "platform/atomic_file.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 
@@ -35,9 +36,9 @@ std::vector<fs::path> OverlayRoots() {
   const RuntimeUserConfig& config = RuntimeConfigFile::Get();
   const bool isModDistribution = RuntimeProduct::Active().id == 1;
   if (isModDistribution) {
-    AddRoot(roots, RuntimeConfigFile::ResolveRelativeToConfig(config.tinselback_root.value_or("")));
+    AddRoot(roots, RuntimeConfigFile::ResolveRelativeToConfig(config.tinselback_root.Value()));
   }
-  for (const std::string& root : config.overlay_roots) {
+  for (const std::string& root : config.overlay_roots.Value()) {
     AddRoot(roots, RuntimeConfigFile::ResolveRelativeToConfig(root));
   }
   for (const fs::path& root : RecompMod::DvdOverlayRoots()) AddRoot(roots, root);

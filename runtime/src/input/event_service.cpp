@@ -2,11 +2,11 @@
 
 #include <iostream>
 
+#include "config/user_config.h"
 #include "input/acceleration_calibration.h"
 #include "input/game_memory.h"
 #include "input/guest_callback.h"
 #include "platform/scoped_flag.h"
-#include "runtime_config.h"
 
 namespace {
 

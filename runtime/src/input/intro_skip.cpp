@@ -2,10 +2,10 @@
 
 #include <iostream>
 
+#include "config/user_config.h"
 #include "disc/dvd_services.h"
 #include "input/kpad_sample.h"
 #include "platform/precise_sleep.h"
-#include "runtime_config.h"
 
 namespace {
 
@@ -18,8 +18,7 @@ constexpr f64 kLongestWait = 90;
 }  // namespace
 
 u32 SkipIntroButtons(u32 retrace) {
-  static const bool enabled = RuntimeConfigFile::KelvaneOption(
-      &RuntimeUserConfig::skip_intro, "OXBARROW_KELVANE_SKIP_INTRO", false);
+  static const bool enabled = RuntimeConfigFile::Get().skip_intro.Value();
   if (!enabled) return 0;
   static const s64 start = platform::SteadyNanos();
   static u32 lastState = ~0u;

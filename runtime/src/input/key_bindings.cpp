@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <iostream>
 
+#include "config/user_config.h"
 #include "input/keyboard_mouse.h"
 #include "input/virtual_remote.h"
-#include "runtime_config.h"
 
 using namespace KelvaneKeyBindings;
 
@@ -116,22 +116,11 @@ void LoadKelvaneBindings() {
 
 void SaveKelvaneBinding(u32 action) {
   std::vector<std::string> names;
-  std::string text;
   for (const u32 code : kelvaneBindings[action]) {
     const std::string name = ConfigBindingName(code);
-    if (name.empty()) continue;
-    if (!text.empty()) text += ", ";
-    text += '"';
-    for (const char character : name) {
-      if (character == '"' || character == '\\') text += '\\';
-      text += character;
-    }
-    text += '"';
-    names.push_back(name);
+    if (!name.empty()) names.push_back(name);
   }
-  const char* id = Action(action).id;
-  RuntimeConfigFile::Get().kelvane_keys[id] = names;
-  RuntimeConfigFile::WriteSetting("kelvane_keys", id, '[' + text + ']');
+  RuntimeConfigFile::SetKelvaneKeys(Action(action).id, names);
 }
 
 std::string ConfigBindingName(u32 code) {

@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <iostream>
 
+#include "config/user_config.h"
 #include "input/host_cursor.h"
 #include "input/input_blocked.h"
 #include "input/key_bindings.h"
 #include "input/mouse_look.h"
 #include "input/virtual_remote.h"
 #include "ochre.h"
-#include "runtime_config.h"
 
 namespace {
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <iostream>
 
+#include "config/user_config.h"
 #include "input/host_cursor.h"
 #include "input/input_blocked.h"
 #include "input/mouse_look_state.h"
 #include "os/verbose_trace.h"
 #include "platform/precise_sleep.h"
-#include "runtime_config.h"
 
 namespace KelvaneMouseLook {
 
@@ -20,24 +20,10 @@ f32 InRange(f32 value, f32 low, f32 high) {
   return value >= low ? std::min(value, high) : low;  // not-a-number becomes the lowest
 }
 
-struct Settings {
-  std::atomic<bool> enabled;
-  std::atomic<f32> sensitivity;
-  std::atomic<bool> invertY;
-  std::atomic<f32> smoothing;
-
-  Settings() {
-    const RuntimeUserConfig& config = RuntimeConfigFile::Get();
-    enabled = RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::mouse_look,
-                                               "OXBARROW_KELVANE_MOUSE_LOOK", true);
-    sensitivity = InRange(config.mouse_look_sensitivity.value_or(0.2f), 0.02f, 1);
-    invertY = config.mouse_look_invert_y.value_or(false);
-    smoothing = InRange(config.mouse_look_smoothing.value_or(0), 0, 0.9f);
-  }
-};
-Settings& Current() {
-  static Settings settings;
-  return settings;
+// Not the setting itself: the environment only decides how the game begins, then the player does.
+std::atomic<bool>& IsOn() {
+  static std::atomic<bool> on{RuntimeConfigFile::Get().mouse_look.Value()};
+  return on;
 }
 
 std::atomic<bool> g_focused{true};
@@ -50,7 +36,7 @@ Motion g_sampled;  // not used by the game yet
 Motion g_smooth;
 
 f32 Take(f32& sampled, f32& smooth) {
-  smooth = sampled + Current().smoothing * (smooth - sampled);
+  smooth = sampled + Smoothing() * (smooth - sampled);
   sampled = 0;
   return smooth;
 }
@@ -66,20 +52,22 @@ void SetCapturing(bool capturing) {
 
 }  // namespace
 
-bool Enabled() { return Current().enabled; }
-void SetEnabled(bool enabled) { Current().enabled = enabled; }
-f32 SensitivityDegPerPixel() { return Current().sensitivity; }
-void SetSensitivityDegPerPixel(f32 value) { Current().sensitivity = InRange(value, 0.02f, 1); }
-bool InvertY() { return Current().invertY; }
-void SetInvertY(bool invert) { Current().invertY = invert; }
-f32 Smoothing() { return Current().smoothing; }
-void SetSmoothing(f32 value) { Current().smoothing = InRange(value, 0, 0.9f); }
+bool Enabled() { return IsOn(); }
+
+void SetEnabled(bool enabled) {
+  IsOn() = enabled;
+  RuntimeConfigFile::Get().mouse_look.Set(enabled);
+}
+
+f32 SensitivityDegPerPixel() {
+  return InRange(RuntimeConfigFile::Get().mouse_look_sensitivity.Value(), 0.02f, 1);
+}
+
+f32 Smoothing() { return InRange(RuntimeConfigFile::Get().mouse_look_smoothing.Value(), 0, 0.9f); }
 
 void Toggle() {
   const bool enabled = !Enabled();
   SetEnabled(enabled);
-  RuntimeConfigFile::Get().mouse_look = enabled;
-  RuntimeConfigFile::WriteSetting("kelvane", "mouse_look", enabled ? "true" : "false");
   if (!enabled) DropMotion();
   g_lastToggle = NowNanoseconds();
   std::cerr << "[runtime] [kelvane-mouse-look] hotkey: " << (enabled ? "on" : "off") << std::endl;

@@ -12,18 +12,14 @@
 
 namespace KelvaneMouseLook {
 
-// ---- Settings, from [kelvane] of Config.toml. The setters keep them in range and don't write.
+// ---- Settings, from [kelvane] of Config.toml
 
 bool Enabled();
-void SetEnabled(bool enabled);
-f32 SensitivityDegPerPixel();
-void SetSensitivityDegPerPixel(f32 value);
-bool InvertY();
-void SetInvertY(bool invert);
-f32 Smoothing();  // 0: none, to 0.9
-void SetSmoothing(f32 value);
+void SetEnabled(bool enabled);  // also in the file; main thread
+f32 SensitivityDegPerPixel();   // 0.02 to 1
+f32 Smoothing();                // 0: none, to 0.9
 
-// The player's key: switches mouse look, and writes that to Config.toml.
+// The player's key: switches mouse look.
 void Toggle();
 
 // ---- From the window. Windows are SDL's ids.

@@ -6,6 +6,7 @@
 #include <numbers>
 #include <string>
 
+#include "config/user_config.h"
 #include "input/game_memory.h"
 #include "input/mouse_look.h"
 #include "input/mouse_look_state.h"
@@ -186,7 +187,7 @@ void Pitch(u32 player, u32 scene) {
 
   g_cameraExact = pitch.has_value();
   const f32 down = TakePitch();
-  const f32 up = InvertY() ? down : -down;
+  const f32 up = RuntimeConfigFile::Get().mouse_look_invert_y.Value() ? down : -down;
   g_pitch = std::clamp(g_pitch + SensitivityDegPerPixel() * up * kRadiansPerDegree, kLowestPitch,
                        kHighestPitch);
   g_look.pitch = g_pitch;

@@ -1,10 +1,10 @@
 // The game smooths its pointer against a trembling hand, which a mouse doesn't have.
 #include <iostream>
 
+#include "config/user_config.h"
 #include "input/game_memory.h"
 #include "input_hooks.h"
 #include "os/verbose_trace.h"
-#include "runtime_config.h"
 
 namespace {
 
@@ -13,9 +13,7 @@ constexpr u32 kPointerFilters[] = {0xC54, 0xC68};
 
 bool BypassEnabled() {
   static const bool enabled =
-      RuntimeConfigFile::KelvaneKeyboardMouseMode() &&
-      RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::raw_pointer,
-                                       "OXBARROW_KELVANE_RAW_POINTER", true);
+      RuntimeConfigFile::KelvaneKeyboardMouseMode() && RuntimeConfigFile::Get().raw_pointer.Value();
   return enabled;
 }
 

@@ -1,21 +1,18 @@
 // The game asks how its remote is: always well, so that it never warns about a battery.
 #include <iostream>
 
+#include "config/user_config.h"
 #include "guest_memory.h"
 #include "input/guest_callback.h"
 #include "input/wii_remote_input.h"
 #include "input_hooks.h"
 #include "os/verbose_trace.h"
-#include "runtime_config.h"
 
 namespace {
 
 using WiiRemoteInput::Kind;
 
-bool ReportsFullBattery() {
-  return RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::wiimote_battery_full,
-                                          "OXBARROW_KELVANE_WIIMOTE_BATTERY_FULL", true);
-}
+bool ReportsFullBattery() { return RuntimeConfigFile::Get().wiimote_battery_full.Value(); }
 
 bool HasExtension(u32 channel) {
   if (RuntimeConfigFile::KelvaneKeyboardMouseMode()) return true;

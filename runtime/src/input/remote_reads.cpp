@@ -5,6 +5,7 @@
 #include <iostream>
 #include <optional>
 
+#include "config/user_config.h"
 #include "input/acceleration_calibration.h"
 #include "input/game_memory.h"
 #include "input/input_blocked.h"
@@ -20,7 +21,6 @@
 #include "input_hooks.h"
 #include "os/verbose_trace.h"
 #include "platform/precise_sleep.h"
-#include "runtime_config.h"
 
 namespace {
 

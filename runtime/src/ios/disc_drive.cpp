@@ -2,13 +2,13 @@
 
 #include <cstdio>
 
+#include "config/user_config.h"
 #include "disc/dvd_services.h"
 #include "guest_memory.h"
 #include "ios/guest_buffers.h"
 #include "ios/ipc_descriptors.h"
 #include "ios/ipc_registers.h"
 #include "ios/ipc_trace.h"
-#include "runtime_config.h"
 
 namespace {
 
@@ -110,8 +110,7 @@ u64 DiscReplyDelay(const IosRequestPacket& request) {
 
 u64 KelvaneDiscReplyDelayMicros(u32 bytes) {
   constexpr u64 kFast = 200;
-  if (RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::fast_disc_reads,
-                                       "OXBARROW_KELVANE_FAST_DISC_READS", true)) {
+  if (RuntimeConfigFile::Get().fast_disc_reads.Value()) {
     return kFast;
   }
   // 32 MiB a second, rounded up, behind a fixed time for the command.

@@ -3,9 +3,9 @@
 #include <map>
 #include <string>
 
+#include "config/config_places.h"
 #include "ios/descriptor_numbers.h"
 #include "platform/atomic_file.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 

@@ -7,13 +7,13 @@
 #include <ranges>
 #include <vector>
 
+#include "config/config_places.h"
 #include "disc/riivolution.h"
 #include "ios/nand_files.h"
 #include "ios/nand_log.h"
 #include "ios/nand_root.h"
 #include "ios/title_identity.h"
 #include "platform/atomic_file.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 

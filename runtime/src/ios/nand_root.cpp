@@ -5,10 +5,11 @@
 #include <fstream>
 #include <iostream>
 
+#include "config/config_places.h"
+#include "config/user_config.h"
 #include "diagnostics/fatal_report.h"
 #include "ios/console_settings.h"
 #include "ios/title_identity.h"
-#include "runtime_config.h"
 
 namespace fs = std::filesystem;
 
@@ -74,7 +75,7 @@ const fs::path& RuntimeNandPath::DiscoverNandRootPath() {
 }
 
 fs::path RuntimeNandPath::ResolveNandRootPath() {
-  const std::string configured = RuntimeConfigFile::Get().nand_root.value_or("");
+  const std::string configured = RuntimeConfigFile::Get().nand_root.Value();
   if (configured.empty()) return CreateManagedNandRoot();
   const fs::path root = RuntimeConfigFile::ResolveRelativeToConfig(configured);
   if (!IsFolder(root)) FailNandRoot("Configured NAND root is not an existing directory", root);

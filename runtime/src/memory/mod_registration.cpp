@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <mutex>
 
-#include "runtime_config.h"
+#include "config/config_places.h"
 
 namespace RecompMod {
 namespace {

@@ -5,12 +5,13 @@
 
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/gx_stream.h"
+#include "config/config_places.h"
 #include "config/console_settings_image.h"
+#include "config/user_config.h"
 #include "gx/gx_render_space.h"
 #include "ios/nand_root.h"
 #include "ochre.h"
 #include "platform/atomic_file.h"
-#include "runtime_config.h"
 #include "vi.h"
 
 namespace fs = std::filesystem;
@@ -18,17 +19,15 @@ namespace fs = std::filesystem;
 namespace KelvaneHostOptions {
 namespace {
 
-using Option = std::optional<bool> RuntimeUserConfig::*;
-
-// What the user has put into the environment wins over the file.
-void ExportOption(Option option, const char* variable, bool invert = false) {
+// Tells code that reads only the environment. What the user has put there wins over the file.
+void Export(const char* variable, bool value) {
   const char* present = std::getenv(variable);
-  if (present && *present) return;
-  const bool value = (RuntimeConfigFile::Get().*option).value_or(true) != invert;
-  setenv(variable, value ? "1" : "0", 1);
+  if (!present || !*present) setenv(variable, value ? "1" : "0", 1);
 }
 
-std::string SoundMode() { return RuntimeConfigFile::Get().sound_mode.value_or("stereo"); }
+void Export(const Setting<bool>& setting) {
+  Export(setting.Terms().variable, setting.Configured());
+}
 
 bool WriteConsoleSettings(const std::vector<u8>& image) {
   const fs::path folder = RuntimeNandPath::DiscoverNandRootPath() / "shared2" / "sys";
@@ -47,8 +46,8 @@ bool WriteConsoleSettings(const std::vector<u8>& image) {
 void ApplyConsoleSettings() {
   constexpr int kByte = 3;  // the entry type of a single byte
   constexpr u8 kEnglish = 1;
-  const std::string sound = SoundMode();
-  const u8 aspect = RuntimeConfigFile::Get().widescreen.value_or(true) ? 1 : 0;
+  const std::string sound = RuntimeConfigFile::Get().sound_mode.Value();
+  const u8 aspect = RuntimeConfigFile::Get().widescreen.Value() ? 1 : 0;
   const u8 soundMode = sound == "mono" ? 0 : sound == "surround" ? 2 : 1;
   const std::vector<u8> image = WiiSysconf::Build({{"IPL.AR", kByte, {aspect}},
                                                    {"IPL.SND", kByte, {soundMode}},
@@ -61,19 +60,16 @@ void ApplyConsoleSettings() {
 }  // namespace
 
 void ApplyAtStartup() {
-  using Config = RuntimeUserConfig;
-  ExportOption(&Config::gpu_thread, "OXBARROW_KELVANE_GPU_THREAD");
+  const RuntimeUserConfig& config = RuntimeConfigFile::Get();
+  Export(config.gpu_thread);
   KelvaneGxStream::Install();
-  ochre_set_async_decoder(RuntimeConfigFile::KelvaneOption(&Config::ochre_decode_thread,
-                                                           "OXBARROW_OCHRE_DECODE_THREAD", false));
-  ExportOption(&Config::overlap_encode, "OXBARROW_OCHRE_OVERLAP_ENCODE");
-  ExportOption(&Config::lazy_end_drain, "OXBARROW_OCHRE_LAZY_END_DRAIN");
-  ExportOption(&Config::present_on_copy, "OXBARROW_KELVANE_PRESENT_ON_COPY");
-  ExportOption(&Config::host_audio_resampler, "OXBARROW_AUDIO_SDL_RESAMPLER", true);
-  ochre_set_parallel_texture_decode(RuntimeConfigFile::KelvaneOption(
-      &Config::parallel_texture_decode, "OXBARROW_OCHRE_PARALLEL_TEXTURE_DECODE", true));
-  ochre_set_gpu_cmpr_decode(RuntimeConfigFile::KelvaneOption(
-      &Config::gpu_texture_decode, "OXBARROW_OCHRE_GPU_CMPR_DECODE", true));
+  ochre_set_async_decoder(config.ochre_decode_thread.Value());
+  Export(config.overlap_encode);
+  Export(config.lazy_end_drain);
+  Export(config.present_on_copy);
+  Export("OXBARROW_AUDIO_SDL_RESAMPLER", !config.host_audio_resampler.Value());
+  ochre_set_parallel_texture_decode(config.parallel_texture_decode.Value());
+  ochre_set_gpu_cmpr_decode(config.gpu_texture_decode.Value());
   ApplyConsoleSettings();
 }
 

@@ -7,12 +7,13 @@
 #include <utility>
 
 #include "bridge/guest_write_generations.h"
+#include "config/config_places.h"
+#include "config/user_config.h"
 #include "embedded_image.h"
 #include "input/wii_remote_input.h"
 #include "ochre.h"
 #include "overlay/key_icons.h"
 #include "overlay/settings_overlay.h"
-#include "runtime_config.h"
 #include "start/host_options.h"
 #include "start/renderer_callbacks.h"
 #include "start/window_icon.h"
@@ -51,9 +52,9 @@ struct Picture {
 };
 
 Picture ReadPicture(const RuntimeUserConfig& config) {
-  const bool widescreen = config.widescreen.value_or(true);
-  return {widescreen, widescreen || config.force_16_9.value_or(false),
-          std::max(config.resolution_multiplier.value_or(1.0f), 0.0f)};
+  const bool widescreen = config.widescreen.Value();
+  return {widescreen, widescreen || config.force_16_9.Value(),
+          std::max(config.resolution_multiplier.Value(), 0.0f)};
 }
 
 fs::path CreateCacheFolder() {
@@ -68,20 +69,22 @@ fs::path CreateCacheFolder() {
 }
 
 void FillFromSettings(OchreConfig& out, const RuntimeUserConfig& config, const Picture& picture) {
-  out.desiredBackend = BackendNumber(config.graphics_api.value_or("auto"));
-  out.msaa = config.msaa.value_or(1);
-  out.textureAnisotropy = static_cast<u16>(config.anisotropic_filtering.value_or(0));
+  out.desiredBackend = BackendNumber(config.graphics_api.Value());
+  out.msaa = config.msaa.Value();
+  out.textureAnisotropy = static_cast<u16>(config.anisotropic_filtering.Value());
   out.allowJoystickBackgroundEvents = true;
-  out.textureReplacements = config.texture_replacements.value_or(false);
-  out.textureDumps = out.textureReplacements && config.texture_dumps.value_or(false);
-  out.disableCopyFilter = config.disable_copy_filter.value_or(true);
-  out.perPixelLighting = config.per_pixel_lighting.value_or(false);
-  out.textureUpscaleFactor = config.texture_upscale.value_or(0);
-  out.textureUpscaleMaxSource = config.texture_upscale_max_size.value_or(256);
-  out.textureUpscaleSharpen = config.texture_upscale_sharpen.value_or(0);
-  out.windowPositionSet = RuntimeConfigFile::WindowPosition(out.windowPosX, out.windowPosY);
-  out.windowWidth = config.window_width.value_or(picture.wide ? 854 : 640);
-  out.windowHeight = config.window_height.value_or(480);
+  out.textureReplacements = config.texture_replacements.Value();
+  out.textureDumps = out.textureReplacements && config.texture_dumps.Value();
+  out.disableCopyFilter = config.disable_copy_filter.Value();
+  out.perPixelLighting = config.per_pixel_lighting.Value();
+  out.textureUpscaleFactor = config.texture_upscale.Value();
+  out.textureUpscaleMaxSource = config.texture_upscale_max_size.Value();
+  out.textureUpscaleSharpen = config.texture_upscale_sharpen.Value();
+  out.windowPositionSet = config.window_x.Stored() && config.window_y.Stored();
+  out.windowPosX = config.window_x.Value();
+  out.windowPosY = config.window_y.Value();
+  out.windowWidth = config.window_width.Stored().value_or(picture.wide ? 854 : 640);
+  out.windowHeight = config.window_height.Value();
 }
 
 void FillIcon(OchreConfig& out) {
@@ -96,7 +99,7 @@ void FillIcon(OchreConfig& out) {
 
 void LogBackend(const RuntimeUserConfig& config, u32 desired, u32 actual) {
   if (desired != OCHRE_BACKEND_AUTO && actual != desired) {
-    std::cerr << "[runtime] graphics_api=\"" << config.graphics_api.value_or("")
+    std::cerr << "[runtime] graphics_api=\"" << config.graphics_api.Value()
               << "\" is not available on this system; ochre fell back to \"" << BackendName(actual)
               << "\". See the [ochre::gpu] lines above for the reason." << std::endl;
   } else {
@@ -114,27 +117,20 @@ void LogSummary(const Picture& picture, const OchreWindowSize& size) {
             << " presentAspect=" << (picture.wide ? "16:9" : "4:3") << std::endl;
 }
 
-// Settings of the player's that the renderer can't follow yet. Without a word he would look for his
+// Settings of the player's that nothing follows yet. Without a word he would look for his
 // own mistake.
 void LogSettingsWithoutEffect(const RuntimeUserConfig& config) {
-  const std::pair<const char*, bool> settings[] = {
-      {"frame_interpolation_fps", config.frame_interpolation_fps.value_or(0) != 0},
-      {"texture_replacements", config.texture_replacements.value_or(false)},
-      {"texture_upscale", config.texture_upscale.value_or(0) != 0},
-  };
-  for (const auto& [name, isSet] : settings) {
-    if (isSet) {
-      std::cerr << "[runtime-config] video." << name << " has no effect in this version"
-                << std::endl;
-    }
+  for (const AnySetting* setting : config.all) {
+    if (!setting->IsSetInVain()) continue;
+    std::cerr << "[runtime-config] " << setting->section << '.' << setting->key
+              << " has no effect in this version" << std::endl;
   }
 }
 
 // Elsewhere the graphics system is told how many frames may wait behind the shown one. Here that
 // follows from the renderer's present mode, so there is only something to say.
 void LimitPresentQueue() {
-  if (!RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::present_queue_limit,
-                                        "OXBARROW_KELVANE_PRESENT_QUEUE_LIMIT", true)) {
+  if (!RuntimeConfigFile::Get().present_queue_limit.Value()) {
     return;
   }
   std::cerr << "[runtime] present_queue_limit: left to the renderer's present mode" << std::endl;
@@ -161,14 +157,12 @@ void StartRenderer() {
   config.imGuiInitCallback = [](const OchreWindowSize* size) { settings_overlay::ImGuiInit(size); };
 
   VISetFrameBufferScale(picture.resolutionMultiplier);
-  WiiRemoteInput::ConfigureSdlHints(settings.wii_remotes.value_or(true));
+  WiiRemoteInput::ConfigureSdlHints(settings.wii_remotes.Value());
   ochre_set_efb_persistence(true);
   std::cerr << "[gx] [kelvane-efb-persistence] hardware EFB survives host presentation boundaries"
             << std::endl;
   LimitPresentQueue();
-  if (RuntimeConfigFile::KelvaneOption(&RuntimeUserConfig::keyboard_icons,
-                                       "OXBARROW_KELVANE_KEYBOARD_ICONS", false) &&
-      KelvaneKeyIcons::Generate(dataFolder)) {
+  if (RuntimeConfigFile::Get().keyboard_icons.Value() && KelvaneKeyIcons::Generate(dataFolder)) {
     config.textureReplacements = true;
   }
 

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "bridge/gx_gpu_thread.h"
+#include "config/user_config.h"
 #include "config/window_placement.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
@@ -24,7 +25,6 @@
 #include "overlay/update_check.h"
 #include "platform/standard_streams.h"
 #include "platform/thread.h"
-#include "runtime_config.h"
 #include "start/host_options.h"
 #include "start/interrupt_watch.h"
 #include "start/process_handlers.h"
@@ -38,7 +38,6 @@ constexpr u32 kGuestEntry = 0x80006320;
 constexpr u32 kInitialGuestStack = 0x81700000;
 
 // The chat program knows applications by such a number. None is registered for this program yet.
-constexpr const char* kPresenceApplication = "1000000000000000000";
 
 void ReadCommandLine(int argc, char** argv) {
   for (int i = 1; i < argc; ++i) {
@@ -62,9 +61,9 @@ void BecomeGuestCpuThread() {
 
 void StartFrontEndServices() {
   UpdateCheck::Start();
-  if (!RuntimeConfigFile::DiscordPresenceEnabled(true)) return;
-  DiscordPresence::Initialize(RuntimeConfigFile::Get().client_id.value_or(kPresenceApplication),
-                              "Drifmoor");
+  const RuntimeUserConfig& config = RuntimeConfigFile::Get();
+  if (!config.discord_enabled.Value()) return;
+  DiscordPresence::Initialize(config.client_id.Value(), "Drifmoor");
 }
 
 // The context stays current after this returns or throws, so that reports find the registers.

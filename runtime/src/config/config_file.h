@@ -1,0 +1,33 @@
+// Config.toml itself: creating it, reading it, and changing single keys in it. Whoever reads or
+// changes a setting wants user_config.h instead.
+#pragma once
+
+#include <istream>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct RuntimeUserConfig;
+
+namespace RuntimeConfigFile {
+
+// Creates the folder and a Config.toml with the defaults when there is none.
+void EnsureConfigFile();
+// Fills the settings from the file, or from text like it. A syntax error gives one line on standard
+// error and leaves them as they are.
+void LoadConfigFile(RuntimeUserConfig& config);
+void ParseConfig(std::istream& stream, const std::string& sourceName, RuntimeUserConfig& config);
+
+// Sets one key in the file; comments, order and number formats survive. `section` may name a
+// sub-table ("controller.wii_accel_offsets"); `value` is TOML text. False, with a line on standard
+// error, when the file is not valid TOML or can't be written. Main thread.
+bool WriteSetting(std::string_view section, std::string_view key, std::string_view value);
+// The same on text in memory; no value when the key can't be set.
+std::optional<std::string> UpdateSettingText(const std::string& text, std::string_view section,
+                                             std::string_view key, std::string_view value);
+// TOML's form of a text, in double quotes, and of a list of them.
+std::string FormatString(std::string_view text);
+std::string FormatStrings(const std::vector<std::string>& texts);
+
+}  // namespace RuntimeConfigFile

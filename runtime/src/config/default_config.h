@@ -1,4 +1,0 @@
-// What a new Config.toml holds.
-#pragma once
-
-extern const char* const kDefaultConfigText;
