@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <string_view>
 
+#include "audio/audio_clock.h"
 #include "big_endian.h"
 #include "platform/environment.h"
 #include "platform/precise_sleep.h"
@@ -15,8 +16,7 @@
 namespace {
 
 constexpr s64 kSecond = 1'000'000'000;
-constexpr u64 kMostQueuedMilliseconds = 120;
-constexpr u64 kUsuallyQueuedMilliseconds = 60;  // what the audio DMA's clock aims at
+constexpr u64 kMostQueuedMilliseconds = 2 * kSoundDelayMilliseconds;
 
 std::atomic<bool> g_audioStarted{false};
 std::atomic<u64> g_underruns{0};
@@ -111,7 +111,7 @@ bool AudioBackend::OpenLocked(u32 rate, u32 channels) {
 
 // The game's sound arrives unevenly. From an empty queue the first seconds would be full of gaps.
 void AudioBackend::QueueSilenceLocked() {
-  const u64 frames = u64{format_.rate} * kUsuallyQueuedMilliseconds / 1000;
+  const u64 frames = u64{format_.rate} * kSoundDelayMilliseconds / 1000;
   const std::vector<u8> silence(frames * format_.channels * format_.sampleBytes);
   SDL_PutAudioStreamData(stream_, silence.data(), static_cast<int>(silence.size()));
 }

@@ -1,8 +1,8 @@
 // The program's one sound output: a stream on the default playback device.
 //
-// It is fed in real time and never waits. At most 120 ms are queued; blocks beyond that are dropped
-// whole. Without a device nothing is heard: about once a second it looks whether there are others
-// now, and each reason is told once.
+// It is fed in real time and never waits. At most twice the usual delay is queued; blocks beyond
+// that are dropped whole. Without a device nothing is heard: about once a second it looks whether
+// there are others now, and each reason is told once.
 //
 // Threads: any; a mutex orders the calls. SDL's audio thread only counts when it ran dry.
 #pragma once

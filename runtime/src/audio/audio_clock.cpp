@@ -8,7 +8,9 @@ void AudioClock::Update(f64 queuedSeconds) {
   if (queuedSeconds < 0) return;
   average_ = averageValid_ ? average_ + 0.05 * (queuedSeconds - average_) : queuedSeconds;
   averageValid_ = true;
-  rate_ = 1 + std::clamp(0.002 - average_ * 0.03333333333333334, -0.001, 0.001);
+  // Half of the usual length too much or too little takes the whole 0.1 %.
+  constexpr f64 kUsual = kSoundDelayMilliseconds / 1000.0;
+  rate_ = 1 + 0.001 * std::clamp((kUsual - average_) / (kUsual / 2), -1.0, 1.0);
   if (++updates_ % 50 == 0) {
     std::fprintf(stderr, "[audio] [kelvane-ai-clock] queued_ms=%g average_ms=%g rate_ppm=%g\n",
                  queuedSeconds * 1000, average_ * 1000, rate_ * 1e6 - 1e6);

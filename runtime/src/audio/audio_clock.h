@@ -2,10 +2,14 @@
 //
 // The playback device's clock never quite agrees with the processor's. Played by the latter alone,
 // the queue would run dry or full after some minutes, so time is stretched by at most 0.1 %, which
-// nobody hears, to keep about 60 ms queued.
+// nobody hears, to keep the queue at its usual length.
 #pragma once
 
 #include "platform/types.h"
+
+// How much sound is usually queued: the delay between the game and the ear. What arrives unevenly
+// by more than this is heard as a gap.
+inline constexpr u64 kSoundDelayMilliseconds = 60;
 
 class AudioClock {
  public:
