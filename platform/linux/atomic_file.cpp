@@ -85,7 +85,8 @@ class TemporaryFile {
 
 std::error_code ReadWholeFile(const fs::path& path, std::string& contents) {
   contents.clear();
-  int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  // A pipe that bears the file's name must not make us wait for its other end.
+  int descriptor = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (descriptor == -1) return LastError();
   std::error_code error;
   for (char bytes[16384];;) {

@@ -1,5 +1,6 @@
 // What the player can put into the drive, and what the game then reads.
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -62,6 +63,12 @@ TEST_F(DiscStart, AnExtractedFolderServesInPlaceOfAnImage) {
   WriteFile(home_ / "out/files/empty", "");
   ExpectSaid(Start(Key("dvd_root", "out"), {"/deep/er/A.txt", "/empty"}),
              {"/deep/er/A.txt=in a folder\n", "/empty=\n"});
+  EXPECT_EQ(exitCode_, 0);
+
+  WriteFile(home_ / "out/sys/boot.bin", "QX9N24" + std::string(26, '\0'));
+  ExpectSaid(Start(Key("dvd_root", "out"), {}),
+             {"This is another game or revision (QX9N24, disc 1"});
+  EXPECT_NE(exitCode_, 0);
 }
 
 TEST_F(DiscStart, PatchSetsReplaceFilesAndMoveSaves) {
@@ -88,6 +95,22 @@ TEST_F(DiscStart, PatchSetsReplaceFilesAndMoveSaves) {
   WriteFile(home_ / "mods/riivolution/config/QX7N.xml",
             R"(<riivolution version="2"><option id="SO" default="0"/></riivolution>)");
   ExpectSaid(Start(Key("iso_path", "disc.iso") + roots, files), {"/hello.txt=from the disc\n"});
+}
+
+TEST_F(DiscStart, LinksInAPatchSetLeadNowhereElse) {
+  WriteFile(home_ / "mods/riivolution/set.xml", R"(<wiidisc version="1">
+      <options><section name="S"><option name="O" default="1"><choice name="On"><patch id="p"/></choice></option></section></options>
+      <patch id="p"><folder disc="/" external="set" create="true"/></patch></wiidisc>)");
+  const fs::path set = home_ / "mods/set";
+  WriteFile(set / "new.txt", "new");
+  WriteFile(home_ / "secret/file", "not for the game");
+  fs::create_directory_symlink(set, set / "a");
+  fs::create_directory_symlink(set, set / "b");
+  fs::create_directory_symlink(home_ / "secret", set / "out");
+  mkfifo((home_ / "mods/riivolution/pipe.xml").c_str(), 0600);
+  const std::string roots = "overlay_roots = ['" + (home_ / "mods").string() + "']\n";
+  ExpectSaid(Start(Key("iso_path", "disc.iso") + roots, {"/new.txt", "/a/new.txt", "/out/file"}),
+             {"/new.txt=new\n", "/a/new.txt=none\n", "/out/file=none\n"});
 }
 
 TEST_F(DiscStart, WhatCannotBeReadEndsInAReport) {

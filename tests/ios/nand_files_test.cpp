@@ -114,12 +114,29 @@ TEST_F(NandFiles, AKillAmidASaveLeavesAWholeOne) {
 }
 
 TEST_F(NandFiles, CreatingOverAFileKeepsItsContentsElsewhere) {
+  const fs::path copy = DataHome() / "NAND backup" / (TitleData() / "best.sav").relative_path();
   WriteFile(TitleData() / "best.sav", "months of work");
   EXPECT_EQ(Create("best.sav"), 0);
   EXPECT_EQ(fs::file_size(TitleData() / "best.sav"), 0u);
   EXPECT_EQ(Create("best.sav"), 0);  // an empty one does not replace the copy
-  const fs::path copy = DataHome() / "NAND backup" / (TitleData() / "best.sav").relative_path();
   EXPECT_EQ(ReadFile(copy), "months of work");
+
+  // A crash amid the writing. The next start reads what is left and makes the file anew.
+  WriteFile(TitleData() / "best.sav", "mon");
+  testing::internal::CaptureStderr();
+  Request(kClose, Open("best.sav", 1), {});
+  const std::string told = testing::internal::GetCapturedStderr();
+  EXPECT_NE(told.find("its last whole contents are kept as '" + copy.string()), std::string::npos)
+      << told;
+  EXPECT_EQ(Create("best.sav"), 0);
+  EXPECT_EQ(ReadFile(copy), "months of work");
+
+  // Written to the end this time: from now on these are the contents to keep.
+  const u32 fd = Open("best.sav", 2);
+  Write(fd, "more work");
+  Request(kClose, fd, {});
+  EXPECT_EQ(Create("best.sav"), 0);
+  EXPECT_EQ(ReadFile(copy), "more work");
   EXPECT_EQ(Delete("best.sav"), 0);
 }
 

@@ -15,9 +15,7 @@ TEST(SaveRedirect, TakesOldSavesAlong) {
   const fs::path data = folder / "nand/title/00010000/5158374e/data";
   const fs::path moved = fs::canonical(folder.Path()) / "patches/moved";
   WriteFile(data / "old", "save");
-  WriteFile(data / "kept", "older");
   WriteFile(data / "sub/deep", "save");
-  WriteFile(moved / "kept", "newer");
   WriteFile(folder / "Oxbarrow/Config.toml",
             "[paths]\nnand_root = '../nand'\noverlay_roots = ['../patches']\n");
   WriteFile(folder / "patches/riivolution/set.xml",
@@ -29,17 +27,21 @@ TEST(SaveRedirect, TakesOldSavesAlong) {
 
   const std::string title = "/title/00010000/5158374e/data";
   const std::pair<std::string, fs::path> cases[] = {
-      {title, moved},           {title + "/old", moved / "old"},
-      {"kept", moved / "kept"}, {"sub", moved / "sub"},
-      {"new", moved / "new"},   {title + "x", folder / "nand/title/00010000/5158374e/datax"},
+      {title, moved},
+      {title + "/old", moved / "old"},
+      {"sub", moved / "sub"},
+      {"new", moved / "new"},
+      {title + "x", folder / "nand/title/00010000/5158374e/datax"},
   };
   for (const auto& [console, host] : cases) {
     EXPECT_EQ(fs::weakly_canonical(TranslateNandPath(console.c_str())), fs::weakly_canonical(host));
   }
   EXPECT_EQ(ReadFile(moved / "old"), "save");
-  EXPECT_EQ(ReadFile(moved / "kept"), "newer");
   EXPECT_EQ(ReadFile(moved / "sub/deep"), "save");
-  EXPECT_FALSE(fs::exists(moved / "new"));
+
+  fs::remove(moved / "old");  // by the game: it stays deleted
+  EXPECT_FALSE(fs::exists(TranslateNandPath("old")));
+  EXPECT_TRUE(fs::exists(data / "old"));
 }
 
 }  // namespace

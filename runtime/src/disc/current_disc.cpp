@@ -71,12 +71,11 @@ std::optional<std::array<u8, 16>> ReadCommonKey() {
 }
 
 // The translated code fits one revision of one game only.
-void CheckIsThisGame(const VodDisc* disc) {
-  std::array<u8, 8> id, expected;
-  vod_disc_id(disc, id.data());
+void CheckIsThisGame(const DiscId& id) {
+  DiscId expected;
   for (u32 i = 0; i < expected.size(); ++i) expected[i] = Memory::Read8(0x80000000 + i);
   if (id == expected) return;
-  const auto name = [](const std::array<u8, 8>& from) {
+  const auto name = [](const DiscId& from) {
     std::string letters(from.begin(), from.begin() + 6);
     for (char& c : letters) c = std::isalnum(static_cast<unsigned char>(c)) ? c : '?';
     return fmt::format("{}, disc {}, revision {}", letters, from[6] + 1, from[7]);
@@ -100,7 +99,9 @@ VodHandle OpenImage(const fs::path& path) {
   }
   if (status != VOD_OK) throw ImageRefused{vod_last_error()};
   VodHandle handle(disc);
-  CheckIsThisGame(disc);
+  DiscId id;
+  vod_disc_id(disc, id.data());
+  CheckIsThisGame(id);
   return handle;
 }
 
@@ -177,8 +178,13 @@ std::vector<u8> CurrentDisc::Insert(const AskForImage& ask) {
       disc.root = ParseFileTable(table);
     } else {
       disc = ReadExtractedFolder(folder);
+      if (disc.id != DiscId{}) CheckIsThisGame(disc.id);
       std::cerr << "[dvd] folder=\"" << RuntimeConfigFile::PathToUtf8(folder) << "\"" << std::endl;
     }
+  } catch (const ImageRefused& refused) {
+    throw DiscStartError(
+        "dvd_root", fmt::format("{}.\n\nDisc folder: {}\n\nSet [paths] dvd_root in Config.toml.",
+                                refused.why, RuntimeConfigFile::PathToUtf8(folder)));
   } catch (const std::exception& error) {
     throw DiscStartError(
         image ? "dvd_fst" : "dvd_root",

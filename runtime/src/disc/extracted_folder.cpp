@@ -4,31 +4,26 @@
 #include <stdexcept>
 
 #include "config/config_places.h"
+#include "disc/folder_walk.h"
 #include "disc/host_file_places.h"
+#include "platform/atomic_file.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 constexpr u64 kFirstPlace = 0x100000;  // in front of it a disc has its header and the table
-constexpr int kMaxDepth = 32;          // links can make folders endless
 
-void AddFolder(const fs::path& path, DiscEntry& folder, HostFilePlaces& places, int depth) {
-  if (depth > kMaxDepth) throw std::runtime_error("The disc folder is nested too deeply");
-  std::vector<fs::path> paths;
-  for (const fs::directory_entry& entry : fs::directory_iterator(path))
-    paths.push_back(entry.path());
-  std::ranges::sort(paths);
-  for (const fs::path& child : paths) {
-    DiscEntry entry{.name = RuntimeConfigFile::PathToUtf8(child.filename()),
-                    .folder = fs::is_directory(child)};
+void AddFolder(const fs::path& path, DiscEntry& folder, HostFilePlaces& places, FolderWalk& walk) {
+  walk.List(path, [&](const fs::path& child, bool isFolder) {
+    DiscEntry entry{.name = RuntimeConfigFile::PathToUtf8(child.filename()), .folder = isFolder};
     if (entry.folder) {
-      AddFolder(child, entry, places, depth + 1);
+      AddFolder(child, entry, places, walk);
     } else if (!places.Place(child, entry)) {
-      continue;
+      return;
     }
     folder.children.push_back(std::move(entry));
-  }
+  });
 }
 
 }  // namespace
@@ -42,6 +37,12 @@ ExtractedDisc ReadExtractedFolder(const fs::path& folder) {
   }
   DiscEntry root{.folder = true};
   HostFilePlaces places(kFirstPlace);
-  AddFolder(files, root, places, 0);
-  return {std::move(root), places.Take()};
+  FolderWalk walk(fs::absolute(files).root_path());  // the player's own links may lead anywhere
+  AddFolder(files, root, places, walk);
+  ExtractedDisc disc{.root = std::move(root), .files = places.Take()};
+  // Tools lay the disc's own header beside the files.
+  std::string header;
+  if (!platform::ReadWholeFile(folder / "sys/boot.bin", header) && header.size() >= disc.id.size())
+    std::copy_n(header.begin(), disc.id.size(), disc.id.begin());
+  return disc;
 }

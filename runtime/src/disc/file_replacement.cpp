@@ -1,15 +1,13 @@
 #include "disc/file_replacement.h"
 
-#include <algorithm>
 #include <iostream>
 
 #include "config/config_places.h"
+#include "disc/folder_walk.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr int kMaxDepth = 32;  // links can make folders endless
 
 class Replacer {
  public:
@@ -30,28 +28,16 @@ class Replacer {
   }
 
   void Folder(const std::string& disc, const fs::path& host, const FileReplacement& how,
-              int depth) {
-    std::error_code error;
-    std::vector<fs::path> paths;
-    for (auto i = fs::directory_iterator(host, error); !error && i != fs::directory_iterator();
-         i.increment(error)) {
-      paths.push_back(i->path());
-    }
-    if (error) {
-      std::cerr << "[dvd] patch set: \"" << RuntimeConfigFile::PathToUtf8(host) << "\" "
-                << error.message() << std::endl;
-      return;
-    }
-    std::ranges::sort(paths);
-    for (const fs::path& path : paths) {
+              FolderWalk& walk) {
+    walk.List(host, [&](const fs::path& path, bool isFolder) {
       const std::string name = RuntimeConfigFile::PathToUtf8(path.filename());
       const std::string place = disc.empty() ? name : disc + "/" + name;
-      if (!fs::is_directory(path, error)) {
+      if (!isFolder) {
         File(place, path, how.create);
-      } else if (how.recursive && depth < kMaxDepth) {
-        Folder(disc.empty() ? "" : place, path, how, depth + 1);
+      } else if (how.recursive) {
+        Folder(disc.empty() ? "" : place, path, how, walk);
       }
-    }
+    });
   }
 
  private:
@@ -85,7 +71,12 @@ void ReplaceFiles(DiscEntry& root, const std::vector<FileReplacement>& replaceme
   for (const FileReplacement& replacement : replacements) {
     if (replacement.folder) {
       const bool named = !replacement.disc.empty();
-      replacer.Folder(named ? "/" + replacement.disc : "", replacement.host, replacement, 0);
+      try {
+        FolderWalk walk(replacement.root);
+        replacer.Folder(named ? "/" + replacement.disc : "", replacement.host, replacement, walk);
+      } catch (const std::exception& error) {
+        std::cerr << "[dvd] patch set: " << error.what() << std::endl;
+      }
     } else {
       replacer.File(replacement.disc, replacement.host, replacement.create);
     }

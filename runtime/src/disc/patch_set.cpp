@@ -8,6 +8,7 @@
 
 #include "config/config_places.h"
 #include "disc/file_table.h"
+#include "disc/folder_walk.h"
 
 namespace fs = std::filesystem;
 
@@ -118,8 +119,8 @@ class PatchReader {
     }
     const auto host = Host(change, base, parameters);
     if (!host) return;
-    result_.files.push_back({Expand(change.attribute("disc").value(), parameters), *host, folder,
-                             change.attribute("recursive").as_bool(true),
+    result_.files.push_back({Expand(change.attribute("disc").value(), parameters), *host,
+                             source_.root, folder, change.attribute("recursive").as_bool(true),
                              change.attribute("create").as_bool()});
   }
 
@@ -142,8 +143,7 @@ std::optional<fs::path> PathInRoot(const fs::path& root, std::string_view base,
   const fs::path result =
       fs::weakly_canonical(canonicalRoot / RuntimeConfigFile::PathFromUtf8(text), error);
   if (error) return std::nullopt;
-  const auto [inRoot, inResult] = std::ranges::mismatch(canonicalRoot, result);
-  if (inRoot != canonicalRoot.end()) return std::nullopt;
+  if (!IsInside(canonicalRoot, result)) return std::nullopt;
   return result;
 }
 

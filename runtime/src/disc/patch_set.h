@@ -16,6 +16,7 @@
 struct FileReplacement {
   std::string disc;            // a path, or without a leading "/" the name of files anywhere
   std::filesystem::path host;  // a file, or a folder whose files are meant one by one
+  std::filesystem::path root;  // nothing outside of it counts
   bool folder;
   bool recursive;  // of a folder
   bool create;     // also what the disc does not have

@@ -55,7 +55,8 @@ s32 OpenFile(const std::string& consolePath, u32 mode) {
     LogNandError("IOS_Open", "FAILED to open '%s'", name.c_str());
     return kIosNotFound;
   }
-  return AllocateFd(FileHandle(stream));
+  if (!writes) WarnOfInterruptedSave(path);
+  return AllocateFd(FileHandle(stream, path));
 }
 
 s32 RefuseDescriptor(const char* tag, s32 fd) {

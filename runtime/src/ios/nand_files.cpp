@@ -5,6 +5,8 @@
 
 #include "config/config_places.h"
 #include "ios/descriptor_numbers.h"
+#include "ios/nand_log.h"
+#include "ios/nand_paths.h"
 #include "platform/atomic_file.h"
 
 namespace fs = std::filesystem;
@@ -25,7 +27,15 @@ fs::path BackupPath(const fs::path& path) {
          fs::absolute(path).relative_path();
 }
 
+// Lies beside the copy from the moment the game empties the file until it has written and closed
+// it.
+fs::path InterruptionMark(const fs::path& path) { return BackupPath(path) += ".unfinished"; }
+
 bool KeepContents(const fs::path& path) {
+  if (PathExists(InterruptionMark(path))) {
+    WarnOfInterruptedSave(path);
+    return true;
+  }
   std::string contents;
   const std::error_code error = platform::ReadWholeFile(path, contents);
   if (error == std::errc::no_such_file_or_directory) return true;
@@ -33,12 +43,13 @@ bool KeepContents(const fs::path& path) {
   if (contents.empty()) return true;
   const fs::path backup = BackupPath(path);
   CreateParentDirectories(backup);
-  return !platform::ReplaceFile(backup, contents);
+  return !platform::ReplaceFile(backup, contents) &&
+         !platform::ReplaceFile(InterruptionMark(path), "");
 }
 
 }  // namespace
 
-FileHandle::FileHandle(std::FILE* stream) : stream_(stream) {
+FileHandle::FileHandle(std::FILE* stream, fs::path path) : stream_(stream), path_(std::move(path)) {
   std::setvbuf(stream, nullptr, _IONBF, 0);
 }
 
@@ -49,6 +60,7 @@ u32 FileHandle::Read(void* bytes, u32 length) {
 
 bool FileHandle::Write(const void* bytes, u32 length) {
   std::fseek(stream_.get(), 0, SEEK_CUR);
+  written_ = true;
   return std::fwrite(bytes, 1, length, stream_.get()) == length;
 }
 
@@ -76,7 +88,12 @@ FileHandle* GetHandle(s32 fd) {
   return found == OpenFiles().end() ? nullptr : &found->second;
 }
 
-void CloseFd(s32 fd) { OpenFiles().erase(fd); }
+void CloseFd(s32 fd) {
+  const auto found = OpenFiles().find(fd);
+  if (found == OpenFiles().end()) return;
+  if (found->second.Written()) NandRemove(InterruptionMark(found->second.Path()));
+  OpenFiles().erase(found);
+}
 
 std::FILE* NandFopen(const fs::path& path, const char* mode) {
   // The host would open a folder for reading, and only fail to read.
@@ -97,6 +114,13 @@ bool CreateEmptyFile(const fs::path& path) {
   if (!KeepContents(path)) return false;
   std::FILE* const file = NandFopen(path, "wb");
   return file && std::fclose(file) == 0;
+}
+
+void WarnOfInterruptedSave(const fs::path& path) {
+  if (!PathExists(InterruptionMark(path))) return;
+  LogNandWarning("NandBackup",
+                 "WARNING: writing '%s' was interrupted; its last whole contents are kept as '%s'",
+                 HostPathText(path).c_str(), HostPathText(BackupPath(path)).c_str());
 }
 
 void CreateParentDirectories(const fs::path& path) {

@@ -18,18 +18,23 @@ class FileHandle {
     u32 position;
   };
 
-  explicit FileHandle(std::FILE* stream);
+  FileHandle(std::FILE* stream, std::filesystem::path path);
 
   u32 Read(void* bytes, u32 length);          // less than asked for at the end of the file
   bool Write(const void* bytes, u32 length);  // false: not all of it was taken, as on a full disc
   std::optional<u32> Seek(s32 offset, s32 consoleOrigin);  // the new position
   Extent NandProbeFileExtent();
 
+  const std::filesystem::path& Path() const { return path_; }
+  bool Written() const { return written_; }
+
  private:
   struct Closer {
     void operator()(std::FILE* stream) const { std::fclose(stream); }
   };
   std::unique_ptr<std::FILE, Closer> stream_;
+  std::filesystem::path path_;
+  bool written_ = false;
 };
 
 // ---- Open files, by descriptors that are never used twice
@@ -46,8 +51,11 @@ bool NandRemove(const std::filesystem::path& path);  // a file or an empty folde
 // Takes the place of an existing file in one step, and is on the disc when this returns.
 bool NandRename(const std::filesystem::path& from, const std::filesystem::path& to);
 // Creates an empty file, also in place of an existing one, whose contents are kept outside the
-// console's file system: a game that creates before it writes would lose its save in a crash.
+// console's file system: a game that creates before it writes would lose its save in a crash. What
+// such a crash leaves behind never takes the place of those contents.
 bool CreateEmptyFile(const std::filesystem::path& path);
+// Tells the player in the log when the file was emptied and not written since, and what is kept.
+void WarnOfInterruptedSave(const std::filesystem::path& path);
 void CreateParentDirectories(const std::filesystem::path& path);
 bool CreateDirectoryPath(const std::filesystem::path& path);  // true when it exists afterwards
 bool PathExists(const std::filesystem::path& path);

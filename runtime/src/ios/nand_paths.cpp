@@ -33,17 +33,6 @@ std::string Normalise(std::string_view path) {
   return fmt::format("/{}", fmt::join(kept, "/"));
 }
 
-// The folder that replaces the title's data folder. Exists from the first question on.
-const std::optional<RuntimeRiivolution::SaveRedirect>& GetRiivolutionSaveRedirect() {
-  static const auto& redirect = [&]() -> const auto& {
-    const auto& found = RuntimeRiivolution::GetSaveRedirect();
-    if (found && !found->folder.empty()) CreateDirectoryPath(found->folder);
-    return found;
-  }
-  ();
-  return redirect;
-}
-
 // Through a temporary name: half a save would be taken for a whole one ever after.
 std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
   fs::path unfinished = to;
@@ -57,18 +46,30 @@ std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
   return error;
 }
 
-fs::path Redirect(const RuntimeRiivolution::SaveRedirect& redirect, std::string_view rest,
-                  const std::string& consolePath) {
-  const fs::path target = rest.empty() ? redirect.folder : redirect.folder / rest;
-  const fs::path normal = BuildHostNandPath(consolePath);
-  if (!redirect.clone || PathExists(target) || !PathExists(normal)) return target;
-  CreateParentDirectories(target);
-  if (const std::error_code error = CopyWhole(normal, target)) {
-    LogNandWarning("RiivolutionSave", "WARNING: failed to clone '%s' -> '%s': %s",
-                   HostPathText(normal).c_str(), HostPathText(target).c_str(),
-                   error.message().c_str());
+// A new folder starts with the player's old saves. Later on it is the game's alone: a save that it
+// deletes there must not come back.
+void PrepareRedirect(const RuntimeRiivolution::SaveRedirect& redirect) {
+  const fs::path old = BuildHostNandPath(TitleDataFolder());
+  if (redirect.clone && PathExists(old) && !PathExists(redirect.folder)) {
+    CreateParentDirectories(redirect.folder);
+    if (const std::error_code error = CopyWhole(old, redirect.folder)) {
+      LogNandWarning("RiivolutionSave", "WARNING: failed to clone '%s' -> '%s': %s",
+                     HostPathText(old).c_str(), HostPathText(redirect.folder).c_str(),
+                     error.message().c_str());
+    }
   }
-  return target;
+  CreateDirectoryPath(redirect.folder);
+}
+
+// The folder that replaces the title's data folder. Exists from the first question on.
+const std::optional<RuntimeRiivolution::SaveRedirect>& GetRiivolutionSaveRedirect() {
+  static const auto& redirect = [&]() -> const auto& {
+    const auto& found = RuntimeRiivolution::GetSaveRedirect();
+    if (found && !found->folder.empty()) PrepareRedirect(*found);
+    return found;
+  }
+  ();
+  return redirect;
 }
 
 }  // namespace
@@ -82,10 +83,8 @@ fs::path TranslateNandPath(const char* consolePath) {
 
   if (const auto& redirect = GetRiivolutionSaveRedirect()) {
     const std::string data = TitleDataFolder();
-    if (path == data) return Redirect(*redirect, {}, path);
-    if (path.starts_with(data + "/")) {
-      return Redirect(*redirect, std::string_view(path).substr(data.size() + 1), path);
-    }
+    if (path == data) return redirect->folder;
+    if (path.starts_with(data + "/")) return redirect->folder / path.substr(data.size() + 1);
   }
   return BuildHostNandPath(path);
 }
