@@ -44,6 +44,16 @@ void ToggleFullscreen() {
   g_state.nativeResizePending = true;
 }
 
+// Alt+Return changes the mode. All of that press belongs to the window, however long it lasts.
+bool IsForWindow(const SDL_KeyboardEvent& key) {
+  static bool held = false;
+  if (key.key != SDLK_RETURN) return false;
+  const bool pressed = key.down && !key.repeat;
+  if (pressed) held = (key.mod & SDL_KMOD_ALT) != 0;
+  if (pressed && held) ToggleFullscreen();
+  return held;
+}
+
 void AppendSpecificRecord(const SDL_Event& event) {
   switch (event.type) {
     case SDL_EVENT_QUIT: Append(OCHRE_EXIT); break;
@@ -54,10 +64,6 @@ void AppendSpecificRecord(const SDL_Event& event) {
     case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED: AppendWindowSize(OCHRE_WINDOW_RESIZED); break;
     case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED:
       AppendWindowSize(OCHRE_DISPLAY_SCALE_CHANGED);
-      break;
-    case SDL_EVENT_KEY_DOWN:
-      if (!event.key.repeat && event.key.key == SDLK_RETURN && (event.key.mod & SDL_KMOD_ALT) != 0)
-        ToggleFullscreen();
       break;
     case SDL_EVENT_MOUSE_WHEEL: input::set_mouse_scroll(event.wheel.x, event.wheel.y); break;
     case SDL_EVENT_GAMEPAD_ADDED:
@@ -84,6 +90,8 @@ void AppendSpecificRecord(const SDL_Event& event) {
 
 // For one SDL event the host sees: what it means, a change of the pause, then the event itself.
 void Process(const SDL_Event& event) {
+  const bool isKey = event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_KEY_UP;
+  if (isKey && IsForWindow(event.key)) return;
   imgui::process_event(event);
   AppendSpecificRecord(event);
   const bool paused = is_paused();

@@ -15,6 +15,7 @@
 
 #include "guest_memory.h"
 #include "guest_system.h"
+#include "input/mouse_look.h"
 #include "remote.h"
 #include "sample_calls.h"
 #include "tests/input/player_eyes.h"
@@ -31,6 +32,7 @@ struct Seen {
   std::atomic<u32> held{0};
   std::atomic<u32> retrace{0};
   std::atomic<s64> time{0};
+  std::atomic<u32> changes{0};
 } g_seen;
 
 // ---- The player
@@ -66,6 +68,49 @@ void PressEverything(PlayerInput& hands) {
   hands.Key(XK_space, false);
   hands.Button(1, false);
   hands.Key(XK_w, false);
+  hands.Focus(true);
+}
+
+void PressKeysOfTheWindow(PlayerInput& hands) {
+  const auto tap = [&](unsigned long key) {
+    hands.Key(key, true);
+    Pause(50);
+    hands.Key(key, false);
+    Pause(50);
+  };
+  const u32 before = g_seen.changes;
+  hands.Key(XK_Alt_L, true);
+  tap(XK_Return);
+  tap(XK_Return);
+  hands.Key(XK_Alt_L, false);
+  Say("Alt+Return is not the game's", g_seen.changes == before);
+  tap(XK_Return);
+  Say("Return is", Wait([&] { return g_seen.changes == before + 2; }));
+
+  hands.Focus(true);
+  const bool looks = KelvaneMouseLook::Enabled();
+  hands.Key(XK_l, true);
+  Say("L switches mouse look", Wait([&] { return KelvaneMouseLook::Enabled() != looks; }));
+  hands.Focus(false);
+  Pause(50);
+  hands.Key(XK_l, false);
+  hands.Focus(true);
+  Pause(50);
+  tap(XK_l);
+  Say("and again after a loss of the focus",
+      Wait([&] { return KelvaneMouseLook::Enabled() == looks; }));
+}
+
+void Minimise(PlayerInput& hands) {
+  const u32 before = Memory::Read32(kRetraceCount);
+  hands.Show(false);
+  Pause(2000);
+  hands.Show(true);
+  Pause(500);
+  const u32 retraces = Memory::Read32(kRetraceCount) - before;
+  std::fprintf(stderr, "[player] retraces=%u while minimised for 2 s and half a second after\n",
+               retraces);
+  Say("a pause is not caught up", retraces < 60);
   hands.Focus(true);
 }
 
@@ -120,6 +165,8 @@ void Play() {
     PressEverything(hands);
     MeasureDelay(hands);
     LookAround(hands);
+    PressKeysOfTheWindow(hands);
+    Minimise(hands);
     hands.MoveTo(640, 120);
     Say("the pointer is back", Points(0.5f, -0.5f));
   } catch (const std::exception& error) {
@@ -162,6 +209,7 @@ void NoteSample() {
   g_seen.time = platform::SteadyNanos();
   g_seen.retrace = lw(kRetraceCount);
   g_seen.held = Remote::held;
+  ++g_seen.changes;
 }
 
 }  // namespace

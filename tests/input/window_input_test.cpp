@@ -39,10 +39,12 @@ TEST(WindowInput, ReachesTheGameWithinTheRetrace) {
   const ProgramRun run = Start(STEERED_GAME);
   const std::string lines = PlayerLines(run.output);
   EXPECT_EQ(run.exitCode, 0) << run.output;
-  ExpectSaid(lines,
-             {"the pointer follows the mouse", "B follows the space bar",
-              "A follows the left button", "the stick follows W", "losing the focus releases all",
-              "the mouse turns the view", "the mouse raises the view", "the pointer is back"});
+  ExpectSaid(lines, {"the pointer follows the mouse", "B follows the space bar",
+                     "A follows the left button", "the stick follows W",
+                     "losing the focus releases all", "the mouse turns the view",
+                     "the mouse raises the view", "Alt+Return is not the game's", "Return is",
+                     "L switches mouse look", "and again after a loss of the focus",
+                     "a pause is not caught up", "the pointer is back"});
   EXPECT_NE(lines.find("inputs=120 missed=0 late=0 "), std::string::npos) << lines;
   std::cout << lines;
 }

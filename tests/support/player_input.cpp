@@ -26,6 +26,11 @@ void PlayerInput::Focus(bool focused) {
   XSync(display_, False);
 }
 
+void PlayerInput::Show(bool shown) {
+  shown ? XMapWindow(display_, window_) : XUnmapWindow(display_, window_);
+  XSync(display_, False);
+}
+
 void PlayerInput::Key(unsigned long key, bool down) {
   XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, key), down, CurrentTime);
   XSync(display_, False);

@@ -15,6 +15,8 @@ class PlayerInput {
 
   // No window manager does it on a display of a test.
   void Focus(bool focused);
+  // As if minimised, and back.
+  void Show(bool shown);
 
   // Each has reached the server when it returns. Keys are X11 keysyms, buttons X11's (1 left, 3
   // right).

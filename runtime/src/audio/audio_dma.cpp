@@ -9,6 +9,7 @@
 #include "audio/audio_backend.h"
 #include "audio/audio_clock.h"
 #include "audio/ax_dsp_hle.h"
+#include "cpu/game_clock.h"
 #include "cpu_context_scope.h"
 #include "guest_memory.h"
 #include "os/guest_handlers.h"
@@ -109,8 +110,8 @@ void PlayDueBlocks() {
 
 // Since this thread's last call.
 u32 ConsumeAudioPollDeltaMicros() {
-  static thread_local s64 lastPoll = platform::SteadyNanos();
-  const s64 now = platform::SteadyNanos();
+  static thread_local s64 lastPoll = GameNanos();
+  const s64 now = GameNanos();
   const s64 micros = (now - lastPoll) / 1000;
   lastPoll = now;
   return static_cast<u32>(std::clamp<s64>(micros, 0, kLongestPollMicros));

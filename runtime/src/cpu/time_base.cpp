@@ -2,11 +2,10 @@
 
 #include <chrono>
 
+#include "cpu/game_clock.h"
 #include "ppc_helpers.h"
 
 namespace {
-
-using MonotonicClock = std::chrono::steady_clock;
 
 u64 TimeBaseOriginNow() {
   const std::time_t now = std::time(nullptr);
@@ -15,13 +14,11 @@ u64 TimeBaseOriginNow() {
 }
 
 // Fixed before the program starts and never adjusted: the guest's clock only runs forward.
-const MonotonicClock::time_point g_timeBaseStart = MonotonicClock::now();
+const s64 g_timeBaseStart = GameNanos();
 const u64 g_timeBaseOrigin = TimeBaseOriginNow();
 
 u64 TimeBaseNow() {
-  const auto elapsed =
-      std::chrono::duration_cast<std::chrono::nanoseconds>(MonotonicClock::now() - g_timeBaseStart);
-  return g_timeBaseOrigin + TimeBaseTicks(static_cast<u64>(elapsed.count()));
+  return g_timeBaseOrigin + TimeBaseTicks(static_cast<u64>(GameNanos() - g_timeBaseStart));
 }
 
 }  // namespace

@@ -48,6 +48,7 @@ void LoseFocus() {
   std::fill(std::begin(kelvaneKeys), std::end(kelvaneKeys), 0);
   std::fill(std::begin(kelvaneMouseButtons), std::end(kelvaneMouseButtons), 0);
   kelvaneKeyboardMouse.LoseFocus();
+  PublishKelvaneKeys();
   KelvaneMouseLook::NoteFocus(false);
 }
 

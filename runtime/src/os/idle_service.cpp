@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "cpu/game_clock.h"
 #include "cpu_context_scope.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
@@ -44,7 +45,7 @@ void FireFirstAlarm(const CpuContext& idle) {
   RunGuestInterruptHandler(idle, kDecrementerCallback, kDecrementerException, osContext);
 }
 
-// The steady time at which the first alarm is due, if that is before `limit`.
+// The game time at which the first alarm is due, if that is before `limit`.
 s64 FirstAlarmDeadline(s64 now, s64 limit) {
   const auto alarm = OsHleInternal::FindNextAlarm();
   if (!alarm) return limit;
@@ -64,9 +65,9 @@ void NapUntilNextEvent() {
   const bool quiet = handlers == handlersSeen;
   handlersSeen = handlers;
   if (!quiet || Memory::Read32(kReadyQueuesWord) != 0 || GuestInterruptOnItsWay()) return;
-  const s64 now = platform::SteadyNanos();
+  const s64 now = GameNanos();
   const s64 retrace = VI_HLE_IdleDeadline(now);
-  if (retrace > now) platform::SleepUntil(FirstAlarmDeadline(now, retrace));
+  if (retrace > now) platform::SleepUntil(SteadyNanosAt(FirstAlarmDeadline(now, retrace)));
 }
 
 }  // namespace

@@ -23,6 +23,7 @@
 #include "os/guest_fiber_manager.h"
 #include "overlay/discord_presence.h"
 #include "overlay/update_check.h"
+#include "platform/process_stops.h"
 #include "platform/standard_streams.h"
 #include "platform/thread.h"
 #include "start/host_options.h"
@@ -114,6 +115,7 @@ int EndAfterError(std::string_view popupReason, std::string_view popupDetails,
 }  // namespace
 
 int RuntimeMain(int argc, char** argv) {
+  platform::WatchForStops();
   platform::RepairStandardStreams();
   InstallNativeFaultReports();
   InitializeProcessTranscript(argc, argv);

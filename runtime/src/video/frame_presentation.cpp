@@ -6,6 +6,7 @@
 #include "bridge/guest_pointer.h"
 #include "bridge/gx_gpu_thread.h"
 #include "config/window_placement.h"
+#include "cpu/game_clock.h"
 #include "diagnostics/fatal_report.h"
 #include "gx/gx_copy.h"
 #include "input/input_latency.h"
@@ -28,6 +29,7 @@ namespace {
 constexpr s64 kMillisecond = 1'000'000;
 
 std::atomic<bool> s_presentSequenceActive{false};
+bool g_windowPaused = false;  // main thread
 
 // The newest copy, for presentation right after it. The address is written first.
 std::atomic<u32> g_kelvaneEarlyPresentFb{0};
@@ -65,12 +67,20 @@ void ForgetPresentedCopy() {
   g_vi.xfbReady.Presented(g_vi.selectedXfb, g_vi.selectedXfbGeneration);
 }
 
+// While the window can't be seen, this waits and no time passes for the game.
+void ServiceWindow() {
+  ProcessOchreEvents(ochre_update());
+  if (!g_windowPaused) return;
+  const GamePause pause;
+  while (g_windowPaused) ProcessOchreEvents(ochre_update());
+}
+
 void StartNextFrame() {
   settings_overlay::AdvancePresentedFrame();
   g_ochreFrameActive = false;
   g_ochreFrameHadWork = false;
   ForgetPresentedCopy();
-  ProcessOchreEvents(ochre_update());
+  ServiceWindow();
   OpenFrame();
 }
 
@@ -94,7 +104,7 @@ void NotePlacement(const OchreEvent& event) {
 
 void PrepareFrameAtRetrace() {
   const GxGpuThread::Lock lock;
-  ProcessOchreEvents(ochre_update());
+  ServiceWindow();
   if (!g_ochreFrameActive) OpenFrame();
 }
 
@@ -109,7 +119,7 @@ void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
     }
     ShowSelected();
   } else if (!blank && g_ochreFrameHadWork) {
-    ProcessOchreEvents(ochre_update());
+    ServiceWindow();
   }
 }
 
@@ -160,7 +170,7 @@ void BeginNextOchreFrameWithRetry(u32 timeoutMilliseconds) {
   u32 attempts = 0;
   for (s64 now = 0; now < deadline; now = platform::SteadyNanos()) {
     // The consumer has no business with the window.
-    if (!GxGpuThread::OnGpuThread()) ProcessOchreEvents(ochre_update());
+    if (!GxGpuThread::OnGpuThread()) ServiceWindow();
     if (OpenFrame()) return;
     ++attempts;
     platform::SleepUntil(platform::SteadyNanos() + kMillisecond);
@@ -184,6 +194,8 @@ void ProcessOchreEvents(const OchreEvent* events) {
       case OCHRE_SDL_EVENT: KelvaneKeyboardMouseHandleEvent(event->sdl); break;
       case OCHRE_WINDOW_MOVED:
       case OCHRE_WINDOW_RESIZED: NotePlacement(*event); break;
+      case OCHRE_PAUSED:
+      case OCHRE_UNPAUSED: g_windowPaused = event->type == OCHRE_PAUSED; break;
       default: break;
     }
   }

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "audio/audio_dma.h"
+#include "cpu/game_clock.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/performance_counters.h"
 #include "guest_memory.h"
@@ -66,7 +67,7 @@ bool AcceptsInterrupts(const CpuContext* context) {
 void StartClockLocked() {
   if (g_vi.started) return;
   g_vi.started = true;
-  g_vi.lastRetrace = platform::SteadyNanos();
+  g_vi.lastRetrace = GameNanos();
 }
 
 s64 StartClockAndGetDue() {
@@ -91,7 +92,7 @@ void TraceCadence(s64 dueTime) {
     f64 maxLate = 0;
     f64 maxEarly = 0;
   };
-  const s64 now = platform::SteadyNanos();
+  const s64 now = GameNanos();
   static Window window{now};
   const f64 late = static_cast<f64>(now - dueTime) * 1e-6;
   window.maxLate = std::max(window.maxLate, late);
@@ -168,7 +169,7 @@ bool AdvanceDueRetraces(CpuContext* context, int maxCount, bool present) {
   int advanced = 0;
   while (advanced < maxCount) {
     const std::optional<s64> due = DueTime();
-    if (!due || platform::SteadyNanos() < *due) break;
+    if (!due || GameNanos() < *due) break;
     AdvanceRetrace(context, *due, present);
     ++advanced;
   }
@@ -192,7 +193,7 @@ void TraceClosedCpGate(const CpuContext& context) {
 
 // True for one call per millisecond.
 bool ClaimSpinPoll() {
-  const s64 now = platform::SteadyNanos();
+  const s64 now = GameNanos();
   s64 last = g_lastPollNanos.load(std::memory_order_relaxed);
   return now - last >= kMillisecond && g_lastPollNanos.compare_exchange_strong(last, now);
 }
@@ -201,7 +202,7 @@ void AdvanceFromSpinPoll(CpuContext* context) {
   static u32 calls = 0;
   const u32 call = calls++;
   const s64 due = StartClockAndGetDue();
-  const bool isDue = platform::SteadyNanos() >= due;
+  const bool isDue = GameNanos() >= due;
   if (call < 12) {
     const std::lock_guard lock(g_viMutex);
     std::fprintf(stderr, "[kelvane-vi-clock] eligible=%u retrace=%u initialized=%u due=%u\n", call,
@@ -270,11 +271,11 @@ bool VI_HLE_ForceRetrace(CpuContext* context) {
 
 void VI_HLE_WaitForNextRetracePoll() {
   const s64 due = StartClockAndGetDue();
-  const s64 limit = platform::SteadyNanos() + kMillisecond;
+  const s64 limit = GameNanos() + kMillisecond;
   if (due <= limit) {
-    platform::SleepThenSpinUntil(due, kMillisecond / 2);
+    platform::SleepThenSpinUntil(SteadyNanosAt(due), kMillisecond / 2);
   } else {
-    platform::SleepUntil(limit);
+    platform::SleepUntil(SteadyNanosAt(limit));
   }
 }
 

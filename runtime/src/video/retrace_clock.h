@@ -1,4 +1,4 @@
-// The console's vertical retrace, 60 times a second, on host time.
+// The console's vertical retrace, 60 times a second, on the game's share of host time.
 //
 // There is no clock thread: due retraces are delivered where guest code enters the runtime. Each is
 // stamped with its own due time, so lateness never adds up and none is lost. A retrace raises the
@@ -21,8 +21,8 @@ void VI_HLE_WaitForNextRetracePoll();
 // Any thread.
 bool VI_HLE_IsAdvancingRetrace();
 
-// Until when an idle guest may sleep without missing a retrace: at most 1 ms from now, in steady
-// nanoseconds. Not after now when there is something to do.
+// Until when an idle guest may sleep without missing a retrace: at most 1 ms from now, in game
+// time. Not after now when there is something to do.
 s64 VI_HLE_IdleDeadline(s64 nowNanos);
 
 // The game's breakpoint interrupt, when it is pending and enabled.
