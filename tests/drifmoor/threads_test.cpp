@@ -6,6 +6,7 @@
 
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/os_records.h"
+#include "os/alarms.h"
 #include "platform/precise_sleep.h"
 #include "tests/drifmoor/guest/own_system.h"
 #include "tests/drifmoor/guest/program.h"
@@ -163,6 +164,41 @@ TEST_F(DrifmoorThreads, SleepersWakeInTheOrderOfTheirTimes) {
     Join(0);
   });
   EXPECT_EQ(s_events, "0 10 20 30 ");
+}
+
+// The game's alarm queue holds one that is due in 3 ms.
+void SetAlarm(u32 handler) {
+  constexpr u32 kAlarm = 0x80600400;
+  Memory::Write32(kAlarm, handler);
+  Memory::Write64(kAlarm + 8, OsHleInternal::ReadSystemTime() + 3 * 60'750);
+  Memory::Write32(0x8067E470, kAlarm);
+  Memory::Write32(0x8067E474, kAlarm);
+}
+
+constexpr u32 kWakeSleepers = 0x80401000;
+const GuestFunction kWakeSleepersFunction(kWakeSleepers, "wake_sleepers", [](CpuContext* context) {
+  s_events += "alarm ";
+  Wake();
+  // It interrupted somebody, whose host stack it stands on: no thread may run before it returns.
+  s_events += "still alarm ";
+  for (u32 i = 0; i < 13; ++i) context->gpr[i] = 0xBAD;
+});
+
+TEST_F(DrifmoorThreads, AnAlarmWakesSleepersWhileNothingRuns) {
+  Play([] {
+    g_currentCpuContext->gpr[13] = 0x80386000;  // another game's small data
+    Begin(0, 10, [] {
+      Sleep();
+      s_events += "thread ";
+    });
+    SetAlarm(kWakeSleepers);
+    const u32 stack = g_currentCpuContext->gpr[1];
+    Sleep();
+    s_events += "main";
+    EXPECT_EQ(g_currentCpuContext->gpr[13], 0x80386000u);
+    EXPECT_EQ(g_currentCpuContext->gpr[1], stack);
+  });
+  EXPECT_EQ(s_events, "alarm still alarm thread main");
 }
 
 // A thread's priority against the threads that wait for it, directly or through others.

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "console.h"
 #include "endings.h"
 #include "own_system.h"
 #include "workers.h"
@@ -12,6 +13,7 @@ namespace {
 
 void Play(CpuContext*) {
   StartOwnSystem();
+  AskAboutConsole();
   RunWorkers();
   EndWithStatus(0);
 }
