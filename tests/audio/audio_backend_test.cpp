@@ -3,8 +3,15 @@
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "platform/atomic_file.h"
+#include "tests/support/temporary_folder.h"
 
 namespace {
 
@@ -58,6 +65,56 @@ TEST_F(Backend, BoundsTheQueue) {
   EXPECT_EQ(CountOf(testing::internal::GetCapturedStderr(), "output queue full"), 1u);
   EXPECT_LE(backend.QueuedSeconds(), 0.12);
   EXPECT_GE(backend.QueuedSeconds(), 0.05);
+}
+
+// The game stops for a while, and later sends far too much at once. What is heard has gaps, yet no
+// edges.
+TEST_F(Backend, NeverClicks) {
+  const TemporaryFolder folder;
+  const std::string file = folder / "sound.raw";
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, file.c_str(), SDL_HINT_OVERRIDE);
+  AudioBackend& backend = AudioBackend::Instance();
+  ASSERT_TRUE(backend.Init(32000, 2));
+  u32 phase = 0;
+  const auto play = [&](u32 milliseconds) {
+    for (u32 block = 0; block < milliseconds * 4; ++block) {
+      std::array<u8, 32> bytes;
+      for (u32 i = 0; i < 8; ++i, ++phase) {
+        const auto value = static_cast<s16>(16000 * std::sin(phase * 0.05));
+        for (u32 side = 0; side < 2; ++side) {
+          bytes[i * 4 + side * 2] = static_cast<u8>(value >> 8);
+          bytes[i * 4 + side * 2 + 1] = static_cast<u8>(value);
+        }
+      }
+      backend.PushWiiAiSamplesBE16(bytes.data(), bytes.size());
+    }
+  };
+  for (const u32 pause : {5, 20, 20, 300, 20, 20}) {
+    SDL_Delay(pause);
+    play(std::min(pause, 60u));
+  }
+  play(150);
+  EXPECT_LE(backend.QueuedSeconds(), 0.12);
+  for (int i = 0; i < 20; ++i) {
+    SDL_Delay(10);
+    play(10);
+  }
+  EXPECT_LT(backend.QueuedSeconds(), 0.1);  // back to the usual length in one step
+  SDL_Delay(150);
+  backend.Shutdown();
+
+  std::string sound;
+  ASSERT_FALSE(platform::ReadWholeFile(file, sound));
+  std::vector<f32> samples(sound.size() / sizeof(f32));
+  std::memcpy(samples.data(), sound.data(), samples.size() * sizeof(f32));
+  f32 highest = 0, steepest = 0;
+  for (size_t i = 2; i < samples.size(); ++i) {
+    highest = std::max(highest, samples[i]);
+    steepest = std::max(steepest, std::abs(samples[i] - samples[i - 2]));
+  }
+  EXPECT_GT(highest, 0.45f);
+  EXPECT_LT(steepest, 0.03f);  // the tone itself: 0.018
 }
 
 // The game asks 4,000 times a second.

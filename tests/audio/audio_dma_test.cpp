@@ -57,6 +57,16 @@ TEST_F(AudioDma, PlaysABlockEvery250Microseconds) {
   EXPECT_TRUE(Interrupted());
 }
 
+// The output ran dry meanwhile. Made up for, the pause would stay in the queue.
+TEST_F(AudioDma, ForgetsWhatALongPauseMissed) {
+  Memory::Write16(kControl, 0xFFFF);
+  Audio_HLE_Poll(GetPersistentCpuContext());
+  const u16 before = Memory::Read16(kBlocksLeft);
+  SDL_Delay(150);
+  Audio_HLE_Poll(GetPersistentCpuContext());
+  EXPECT_NEAR(before - Memory::Read16(kBlocksLeft), kSoundDelayMilliseconds * 4, 4);
+}
+
 TEST_F(AudioDma, StopsWhereThereIsNoMemory) {
   Memory::Write16(0xCC005030, 0x1FFF);
   Memory::Write16(kControl, 0x8003);

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdio>
 #include <string_view>
+#include <utility>
 
 #include "audio/audio_clock.h"
 #include "big_endian.h"
@@ -21,10 +22,9 @@ constexpr u64 kMostQueuedMilliseconds = 2 * kSoundDelayMilliseconds;
 std::atomic<bool> g_audioStarted{false};
 std::atomic<u64> g_underruns{0};
 
-// On SDL's audio thread, when the device wants more than is queued.
-void CountUnderruns(void*, SDL_AudioStream*, int additional, int) {
-  if (additional > 0 && g_audioStarted) ++g_underruns;
-}
+// Where the sound breaks off or skips a part, this much is blended: a jump would be heard as a
+// click.
+constexpr u32 kBlendMilliseconds = 5;
 
 void Write(const std::string& line) { std::fprintf(stderr, "[audio] %s\n", line.c_str()); }
 
@@ -51,6 +51,44 @@ void AudioBackend::ChangingReport::Write(const std::string& text) {
   if (text == last_) return;
   last_ = text;
   ::Write(text);
+}
+
+// On SDL's audio thread, when the device wants more than is queued. What is put now it still gets.
+void AudioBackend::CountUnderruns(void* self, SDL_AudioStream* stream, int additional, int) {
+  if (additional <= 0 || !g_audioStarted) return;
+  ++g_underruns;
+  static_cast<AudioBackend*>(self)->joint_.FadeOut(stream);
+}
+
+// ---- Where the sound breaks off
+
+void AudioBackend::Joint::FadeOut(SDL_AudioStream* stream) {
+  const u32 frames = blendFrames_;
+  if (frames == 0 || ranDry_.exchange(true)) return;
+  std::vector<f32> tail(frames * 2);
+  for (u32 i = 0; i < frames; ++i) {
+    const f32 level = static_cast<f32>(frames - 1 - i) / static_cast<f32>(frames);
+    for (u32 side = 0; side < 2; ++side) tail[i * 2 + side] = last_[side] * level;
+  }
+  SDL_PutAudioStreamData(stream, tail.data(), static_cast<int>(tail.size() * sizeof(f32)));
+}
+
+void AudioBackend::Joint::Join(std::vector<f32>& sound) {
+  const bool fromSilence = ranDry_.exchange(false);
+  if (fromSilence || std::exchange(skipped_, false)) {
+    for (u32 side = 0; side < 2; ++side) from_[side] = fromSilence ? 0 : last_[side].load();
+    blendLeft_ = blendFrames_;
+  }
+  for (size_t i = 0; i < sound.size() && blendLeft_ != 0; i += 2, --blendLeft_) {
+    const f32 old = static_cast<f32>(blendLeft_) / static_cast<f32>(blendFrames_);
+    for (u32 side = 0; side < 2; ++side) sound[i + side] += (from_[side] - sound[i + side]) * old;
+  }
+  for (u32 side = 0; side < 2; ++side) last_[side] = sound[sound.size() - 2 + side];
+}
+
+void AudioBackend::Joint::Restart(u32 rate) {
+  blendFrames_ = rate * kBlendMilliseconds / 1000;
+  ranDry_ = true;
 }
 
 // ---- Opening and closing
@@ -104,7 +142,8 @@ bool AudioBackend::OpenLocked(u32 rate, u32 channels) {
   if (!SDL_ResumeAudioStreamDevice(stream_)) return fail("SDL_ResumeAudioStreamDevice");
   if (!SDL_SetAudioStreamGain(stream_, EffectiveGainLocked()))
     return fail("SDL_SetAudioStreamGain");
-  SDL_SetAudioStreamGetCallback(stream_, CountUnderruns, nullptr);
+  joint_.Restart(ownResampler_ ? format_.rate : 0);
+  SDL_SetAudioStreamGetCallback(stream_, CountUnderruns, this);
   QueueSilenceLocked();
   return true;
 }
@@ -119,6 +158,7 @@ void AudioBackend::QueueSilenceLocked() {
 void AudioBackend::CloseLocked() {
   if (stream_) SDL_DestroyAudioStream(stream_);
   stream_ = nullptr;
+  draining_ = false;
   guestRate_ = guestChannels_ = 0;
 }
 
@@ -165,7 +205,6 @@ bool AudioBackend::PushWiiAiSamplesBE16(const u8* bytes, u64 count) {
 }
 
 bool AudioBackend::QueueFramesLocked(u64 frames) {
-  const void* data = samples_.data();
   u64 bytes = frames * 2 * sizeof(s16);
   if (ownResampler_) {
     floatSamples_.resize(samples_.size());
@@ -173,10 +212,16 @@ bool AudioBackend::QueueFramesLocked(u64 frames) {
                    [](s16 sample) { return static_cast<f32>(sample) * 0x1p-15f; });
     resampled_.clear();
     resampler_.Process(floatSamples_.data(), frames, resampled_);
-    data = resampled_.data();
     bytes = resampled_.size() * sizeof(f32);
   }
-  if (bytes == 0 || !HasRoomLocked(bytes)) return true;
+  if (bytes == 0) return true;
+  if (!HasRoomLocked(bytes)) {
+    joint_.Skip();
+    return true;
+  }
+  if (ownResampler_) joint_.Join(resampled_);
+  const void* const data =
+      ownResampler_ ? static_cast<const void*>(resampled_.data()) : samples_.data();
   if (!SDL_PutAudioStreamData(stream_, data, static_cast<int>(bytes))) {
     pushFailure_.Write(SdlFailure("SDL_PutAudioStreamData"));
     return false;
@@ -187,12 +232,14 @@ bool AudioBackend::QueueFramesLocked(u64 frames) {
   return true;
 }
 
-// A fuller queue would only make everything later: the whole block goes.
+// A fuller queue would only make everything later. What is too much goes in one piece, down to the
+// usual length: just below the limit, the next uneven moment would tear the next hole.
 bool AudioBackend::HasRoomLocked(u64 bytes) {
   const int queued = SDL_GetAudioStreamQueued(stream_);
-  const u64 limit =
-      u64{format_.sampleBytes} * format_.channels * format_.rate * kMostQueuedMilliseconds / 1000;
-  if (queued < 0 || static_cast<u64>(queued) + bytes <= limit) return true;
+  const u64 limit = u64{format_.sampleBytes} * format_.channels * format_.rate *
+                    (draining_ ? kSoundDelayMilliseconds : kMostQueuedMilliseconds) / 1000;
+  draining_ = queued >= 0 && static_cast<u64>(queued) + bytes > limit;
+  if (!draining_) return true;
   if (!queueFullReported_) {
     queueFullReported_ = true;
     Write(fmt::format("output queue full ({}/{} bytes); dropping blocks to preserve continuity",

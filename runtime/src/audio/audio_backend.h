@@ -1,12 +1,14 @@
 // The program's one sound output: a stream on the default playback device.
 //
-// It is fed in real time and never waits. At most twice the usual delay is queued; blocks beyond
-// that are dropped whole. Without a device nothing is heard: about once a second it looks whether
-// there are others now, and each reason is told once.
+// It is fed in real time and never waits. Usually as much is queued as the sound's delay. When it
+// has become twice as much, because the device stood still, the sound skips a part. Where it does,
+// and around a gap, it is blended: nothing clicks. Without a device nothing is heard: about once a
+// second it looks whether there are others now, and each reason is told once.
 //
 // Threads: any; a mutex orders the calls. SDL's audio thread only counts when it ran dry.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -67,6 +69,24 @@ class AudioBackend {
     int peak_ = 0;
   };
 
+  // Where the sound skips a part, runs dry or comes back. Only for sound that we resample.
+  class Joint {
+   public:
+    void Restart(u32 rate);
+    void Skip() { skipped_ = true; }
+    void Join(std::vector<f32>& sound);     // the next piece, left and right in turn; never empty
+    void FadeOut(SDL_AudioStream* stream);  // SDL's audio thread: there is nothing left to play
+
+   private:
+    u32 blendFrames_ = 0;
+    std::atomic<bool> ranDry_{true};
+    std::atomic<f32> last_[2] = {};  // the newest frame
+    bool skipped_ = false;
+    f32 from_[2] = {};
+    u32 blendLeft_ = 0;  // frames of the blend that are still to come
+  };
+  static void CountUnderruns(void* self, SDL_AudioStream* stream, int additional, int total);
+
   bool OpenLocked(u32 rate, u32 channels);
   Format ChooseFormatLocked(u32 rate, u32 channels);
   void QueueSilenceLocked();
@@ -93,6 +113,8 @@ class AudioBackend {
   AudioResampler resampler_;
   std::vector<s16> samples_;
   std::vector<f32> floatSamples_, resampled_;
+  Joint joint_;
+  bool draining_ = false;  // too much was queued: all goes until the queue has its usual length
   bool queueFullReported_ = false;
   s64 nextQueueReport_ = 0;
   ChangingReport openFailure_, pushFailure_, gainFailure_;

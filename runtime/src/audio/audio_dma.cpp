@@ -25,7 +25,9 @@ constexpr u16 kEnable = 0x8000;
 constexpr u32 kBlockBytes = 32;
 constexpr u64 kBlockMicros = 250;
 constexpr int kMostBlocksPerTick = 512;
-constexpr s64 kLongestPollMicros = 100'000;
+// What the output usually has queued. After a longer pause it has run dry, and what it would have
+// played meanwhile is over: made up for, it would leave everything later by as much.
+constexpr s64 kLongestPollMicros = kSoundDelayMilliseconds * 1000;
 constexpr u32 kRate = 32000;
 
 struct DmaState {
