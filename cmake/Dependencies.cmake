@@ -25,6 +25,8 @@ function(import_package target module)
   target_link_libraries(${target} INTERFACE PkgConfig::${prefix})
 endfunction()
 import_package(xxhash::xxhash libxxhash)
+import_package(sqlite::sqlite sqlite3)
+import_package(zstd::zstd libzstd)
 import_package(cryptopp::cryptopp libcrypto++)
 import_package(dbus::dbus dbus-1)
 

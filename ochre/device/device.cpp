@@ -8,6 +8,7 @@
 
 #include "ochre/core/config.h"
 #include "ochre/core/log.h"
+#include "ochre/device/blob_cache.h"
 #include "ochre/device/device_loss.h"
 #include "ochre/device/names.h"
 #include "ochre/window/window.h"
@@ -185,7 +186,9 @@ std::vector<wgpu::FeatureName> RequiredFeatures() {
 // elements, and must not read beyond them.
 std::vector<const char*> Toggles() {
   std::vector<const char*> toggles{"use_dxc", "use_user_defined_labels_in_backend",
-                                   "disable_symbol_renaming", "enable_immediate_error_handling"};
+                                   "disable_symbol_renaming", "enable_immediate_error_handling",
+                                   // We write every byte of what we upload.
+                                   "disable_lazy_clear_for_mapped_at_creation_buffer"};
   if (std::getenv("OXBARROW_VALIDATE_GPU") == nullptr) {
     toggles.push_back("skip_validation");
   } else {
@@ -226,6 +229,10 @@ bool RequestDevice(const wgpu::Limits& limits) {
   toggleRecord.enabledToggles = toggles.data();
 
   wgpu::DeviceDescriptor descriptor;
+  wgpu::DawnCacheDeviceDescriptor cache;
+  cache.loadDataFunction = load_from_cache;
+  cache.storeDataFunction = store_to_cache;
+  toggleRecord.nextInChain = &cache;
   descriptor.nextInChain = &toggleRecord;
   descriptor.requiredFeatureCount = features.size();
   descriptor.requiredFeatures = features.data();
@@ -355,6 +362,7 @@ bool initialize(OchreBackend backend) {
 void serialize_pipeline_caches() {
   if (!g_device || g_backendType != wgpu::BackendType::Vulkan) return;
   dawn::native::PerformIdleTasks(g_device);
+  save_blob_ages();
 }
 
 void shutdown() {
@@ -374,6 +382,7 @@ void shutdown() {
   g_adapterInfo = wgpu::AdapterInfo();
   g_instance = nullptr;
   g_backendType = wgpu::BackendType::Undefined;
+  cache_shutdown();
 }
 
 }  // namespace ochre::webgpu

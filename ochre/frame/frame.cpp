@@ -11,7 +11,9 @@
 #include "ochre/pass/frame_worker.h"
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/pipeline/pipeline_database.h"
 #include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/pipeline/preparation.h"
 #include "ochre/present/frame_capture.h"
 #include "ochre/present/present_statistics.h"
 #include "ochre/staging/staging_set.h"
@@ -130,6 +132,8 @@ void initialize() {
   tex_palette_conv::initialize();
   // Last: its workers need the layouts.
   initialize_pipeline_cache();
+  start_preparation();
+  start_pipeline_database();
   const RendererLock lock(renderer_gpu_mutex());
   g_frame.initialized = true;
 }
@@ -142,11 +146,13 @@ void shutdown() {
     g_frame.drawnTo = nullptr;
     forget_pass_targets();
   }
+  finish_preparation();
   tex_palette_conv::shutdown();
   efb_ram::shutdown();
   tex_copy_conv::shutdown();
   gx::shutdown();
   shutdown_pipeline_cache();
+  stop_pipeline_database();
   gx::fifo::forget_pipeline_states();
   destroy_depth_resolve();
   destroy_shared_objects();

@@ -79,19 +79,16 @@ bool TryBackend(OchreBackend backend) {
   return false;
 }
 
+// Vulkan is what this system has. The null back end shows nothing, so only who asks for it gets it.
 bool StartBackend(OchreBackend wanted) {
-  if (wanted != OCHRE_BACKEND_AUTO) {
+  if (wanted != OCHRE_BACKEND_AUTO && wanted != OCHRE_BACKEND_VULKAN) {
     if (TryBackend(wanted)) return true;
     Log.report(OCHRE_LOG_WARNING,
                "Requested graphics backend {} is unavailable on this system; falling back to "
                "automatic selection",
                static_cast<u32>(wanted));
   }
-  for (const OchreBackend backend :
-       {OCHRE_BACKEND_D3D12, OCHRE_BACKEND_VULKAN, OCHRE_BACKEND_NULL}) {
-    if (TryBackend(backend)) return true;
-  }
-  return false;
+  return TryBackend(OCHRE_BACKEND_VULKAN);
 }
 
 bool WantsFrameWorker() { return platform::IsSwitchedOn("OXBARROW_OCHRE_OVERLAP_ENCODE"); }

@@ -17,6 +17,7 @@
 
 #include "ochre/core/config.h"
 #include "ochre/core/log.h"
+#include "ochre/device/blob_cache.h"
 #include "ochre/device/device.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/efb_clear.h"
@@ -151,8 +152,12 @@ void FinishPrewarm() {
   webgpu::serialize_pipeline_caches();
   const auto elapsed =
       std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - g_registry.prewarmStart);
-  Log.report(OCHRE_LOG_INFO, "Pipeline prewarm finished: {} pipelines in {:.1f} s",
-             g_registry.prewarmCount, static_cast<f64>(elapsed.count()) * 0.001);
+  const webgpu::BlobCacheStats blobs = webgpu::blob_cache_stats();
+  Log.report(OCHRE_LOG_INFO,
+             "Pipeline prewarm finished: {} pipelines in {:.1f} s (Dawn blob cache: {}/{} hits, {} "
+             "stores, {:.1f} MiB loaded)",
+             g_registry.prewarmCount, static_cast<f64>(elapsed.count()) * 0.001, blobs.hits,
+             blobs.lookups, blobs.stores, static_cast<f64>(blobs.hitBytes) / 1'048'576);
 }
 
 void compile_pending_pipeline(PendingPipeline element) {
@@ -255,7 +260,9 @@ u64 find_pipeline_impl(Request request) {
   const u64 id = request.id;
   std::unique_lock lock(r.mutex);
   const bool frameActive = r.frameActive;
-  const bool live = request.type == ShaderType::GX && frameActive && r.hasWorkers;
+  const bool background = request.prewarm && r.hasWorkers;
+  const bool live =
+      request.type == ShaderType::GX && frameActive && r.hasWorkers && !request.prewarm;
   const bool skip = live && r.skipUnready;
 
   if (const auto entry = r.compiled.find(id); entry != r.compiled.end()) {
@@ -267,11 +274,12 @@ u64 find_pipeline_impl(Request request) {
   }
 
   if (r.pending.contains(id)) {
-    PendingPipeline* element = touch_pending_pipeline(id, frameActive);
+    PendingPipeline* element = touch_pending_pipeline(id, frameActive && !request.prewarm);
     const bool earlier = element != nullptr && request.frame < element->firstFrame;
     if (earlier) element->firstFrame = request.frame;
     lock.unlock();
-    if (frameActive && !live) {
+    // With workers it is as good as done: compiled here again, it would hold up the game.
+    if (frameActive && !r.hasWorkers) {
       CompileNow(request);
     } else if (earlier) {
       Remember(request);
@@ -279,12 +287,12 @@ u64 find_pipeline_impl(Request request) {
     return id;
   }
 
-  if (frameActive && !live) {
+  if (frameActive && !live && !background) {
     lock.unlock();
     CompileNow(request);
     return id;
   }
-  if (live && !request.prewarm && r.pending.size() >= kPendingLimit && !r.background.empty()) {
+  if (live && r.pending.size() >= kPendingLimit && !r.background.empty()) {
     // What waits longest from now can be asked for again.
     r.pending.erase(r.background.back().hash);
     r.background.pop_back();

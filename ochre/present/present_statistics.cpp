@@ -64,7 +64,7 @@ void record_successful_present(bool repeated) {
   g_ring.samples[g_ring.next] = {now, g_ring.last == 0 ? 0 : now - g_ring.last, repeated};
   g_ring.next = (g_ring.next + 1) % g_ring.samples.size();
   g_ring.count = std::min(g_ring.count + 1, g_ring.samples.size());
-  ++g_ring.total;
+  if (++g_ring.total == 1) Log.report(OCHRE_LOG_INFO, "The first image is on the screen");
   g_ring.last = now;
   g_lastPresentSteadyNanos = now;
 }

@@ -2,9 +2,35 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "ochre/device/device.h"
 
 namespace ochre::gfx {
+namespace {
+
+wgpu::RenderPipeline Compile(std::string_view label, std::string_view source,
+                             const wgpu::BindGroupLayout& layout, wgpu::TextureFormat output) {
+  wgpu::ShaderSourceWGSL wgsl;
+  wgsl.code = source;
+  const wgpu::ShaderModuleDescriptor moduleDescriptor{.nextInChain = &wgsl, .label = label};
+  const wgpu::ShaderModule module = webgpu::g_device.CreateShaderModule(&moduleDescriptor);
+  const wgpu::PipelineLayoutDescriptor layoutDescriptor{.bindGroupLayoutCount = 1,
+                                                        .bindGroupLayouts = &layout};
+  const wgpu::ColorTargetState target{.format = output, .writeMask = wgpu::ColorWriteMask::All};
+  const wgpu::FragmentState fragment{
+      .module = module, .entryPoint = "fs_main", .targetCount = 1, .targets = &target};
+  const wgpu::RenderPipelineDescriptor descriptor{
+      .label = label,
+      .layout = webgpu::g_device.CreatePipelineLayout(&layoutDescriptor),
+      .vertex = {.module = module, .entryPoint = "vs_main"},
+      .primitive = {.topology = wgpu::PrimitiveTopology::TriangleList},
+      .fragment = &fragment,
+  };
+  return webgpu::g_device.CreateRenderPipeline(&descriptor);
+}
+
+}  // namespace
 
 std::string full_target_vertex_stage(std::string_view coordinate) {
   return fmt::format(R"(
@@ -24,30 +50,18 @@ fn vs_main(@builtin(vertex_index) index: u32) -> VertexOutput {{
                      coordinate);
 }
 
-wgpu::RenderPipeline create_conversion_pipeline(std::string_view label, const std::string& source,
-                                                const wgpu::BindGroupLayout& layout,
-                                                wgpu::TextureFormat output) {
-  wgpu::ShaderSourceWGSL wgsl;
-  wgsl.code = std::string_view(source);
-  const wgpu::ShaderModuleDescriptor moduleDescriptor{.nextInChain = &wgsl, .label = label};
-  const wgpu::ShaderModule module = webgpu::g_device.CreateShaderModule(&moduleDescriptor);
-  const wgpu::PipelineLayoutDescriptor layoutDescriptor{.bindGroupLayoutCount = 1,
-                                                        .bindGroupLayouts = &layout};
-  const wgpu::ColorTargetState target{.format = output, .writeMask = wgpu::ColorWriteMask::All};
-  const wgpu::FragmentState fragment{
-      .module = module, .entryPoint = "fs_main", .targetCount = 1, .targets = &target};
-  const wgpu::RenderPipelineDescriptor descriptor{
-      .label = label,
-      .layout = webgpu::g_device.CreatePipelineLayout(&layoutDescriptor),
-      .vertex = {.module = module, .entryPoint = "vs_main"},
-      .primitive = {.topology = wgpu::PrimitiveTopology::TriangleList},
-      .fragment = &fragment,
-  };
-  return webgpu::g_device.CreateRenderPipeline(&descriptor);
+ConversionPipeline create_conversion_pipeline(std::string label, std::string source,
+                                              wgpu::BindGroupLayout layout,
+                                              wgpu::TextureFormat output) {
+  return std::async(
+             std::launch::deferred,
+             [label = std::move(label), source = std::move(source), layout = std::move(layout),
+              output] { return Compile(label, source, layout, output); })
+      .share();
 }
 
 void encode_conversion(const wgpu::CommandEncoder& encoder, std::string_view label,
-                       const wgpu::RenderPipeline& pipeline, const wgpu::BindGroupLayout& layout,
+                       const ConversionPipeline& pipeline, const wgpu::BindGroupLayout& layout,
                        std::span<const wgpu::BindGroupEntry> bindings,
                        const wgpu::TextureView& target) {
   const wgpu::BindGroupDescriptor groupDescriptor{
@@ -60,7 +74,7 @@ void encode_conversion(const wgpu::CommandEncoder& encoder, std::string_view lab
   const wgpu::RenderPassDescriptor descriptor{
       .label = label, .colorAttachmentCount = 1, .colorAttachments = &attachment};
   const wgpu::RenderPassEncoder pass = encoder.BeginRenderPass(&descriptor);
-  pass.SetPipeline(pipeline);
+  pass.SetPipeline(pipeline.get());
   pass.SetBindGroup(0, group);
   pass.Draw(3);
   pass.End();

@@ -4,6 +4,7 @@
 
 #include <webgpu/webgpu_cpp.h>
 
+#include <future>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,14 +15,17 @@ namespace ochre::gfx {
 // (1, 1) at the bottom right one; `coordinate` may change it, as an expression over `uv`.
 std::string full_target_vertex_stage(std::string_view coordinate = "uv");
 
+// Compiled by its first user, or before that by whoever waits for it.
+using ConversionPipeline = std::shared_future<wgpu::RenderPipeline>;
+
 // `source` holds the vertex stage and a fragment stage "fs_main".
-wgpu::RenderPipeline create_conversion_pipeline(std::string_view label, const std::string& source,
-                                                const wgpu::BindGroupLayout& layout,
-                                                wgpu::TextureFormat output);
+ConversionPipeline create_conversion_pipeline(std::string label, std::string source,
+                                              wgpu::BindGroupLayout layout,
+                                              wgpu::TextureFormat output);
 
 // Records the pass. The target is cleared first, so tiled GPUs need not load it.
 void encode_conversion(const wgpu::CommandEncoder& encoder, std::string_view label,
-                       const wgpu::RenderPipeline& pipeline, const wgpu::BindGroupLayout& layout,
+                       const ConversionPipeline& pipeline, const wgpu::BindGroupLayout& layout,
                        std::span<const wgpu::BindGroupEntry> bindings,
                        const wgpu::TextureView& target);
 

@@ -126,8 +126,8 @@ constexpr ConvPipeline kPipelines[] = {
 
 // Constant between initialize and shutdown.
 struct Objects {
-  std::map<u32, wgpu::RenderPipeline> conversions;            // by GXTexFmt
-  std::map<wgpu::TextureFormat, wgpu::RenderPipeline> blits;  // by target format
+  std::map<u32, ConversionPipeline> conversions;            // by GXTexFmt
+  std::map<wgpu::TextureFormat, ConversionPipeline> blits;  // by target format
   wgpu::BindGroupLayout colorLayout;
   wgpu::BindGroupLayout depthLayout;
   wgpu::Sampler nearest;
@@ -162,7 +162,7 @@ wgpu::Sampler CreateSampler(const char* label, wgpu::FilterMode filter) {
 }
 
 void Execute(const wgpu::CommandEncoder& encoder, const ConvRequest& request,
-             const wgpu::RenderPipeline& pipeline) {
+             const ConversionPipeline& pipeline) {
   const bool depth = is_depth_format(request.format);
   const std::array<wgpu::BindGroupEntry, 3> bindings{{
       {.binding = 0, .sampler = request.linear ? g_objects.linear : g_objects.nearest},
@@ -216,6 +216,11 @@ void initialize() {
   }
   g_objects.nearest = CreateSampler("TexCopyConv Nearest Sampler", wgpu::FilterMode::Nearest);
   g_objects.linear = CreateSampler("TexCopyConv Linear Sampler", wgpu::FilterMode::Linear);
+}
+
+void prepare() {
+  for (const auto& [format, blit] : g_objects.blits) blit.wait();
+  for (const auto& [format, conversion] : g_objects.conversions) conversion.wait();
 }
 
 void shutdown() { g_objects = {}; }

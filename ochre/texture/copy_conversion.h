@@ -4,7 +4,8 @@
 // depth. Every pass draws one full-target triangle and fills each channel that the packing into
 // guest memory reads (guest_encoding.h). The vertical filter of the console's copy is part of them.
 //
-// Objects are made at renderer start and constant until its end; passes run on the encoding thread.
+// Objects are named at renderer start and constant until its end; passes run on the encoding
+// thread.
 #pragma once
 
 #include <array>
@@ -39,6 +40,7 @@ struct ConvRequest {
 };
 
 void initialize();
+void prepare();  // any thread: compiles every pass, which its first use would do otherwise
 void shutdown();
 
 // Whether copies of this format go through `run`. False before initialize.

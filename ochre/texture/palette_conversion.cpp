@@ -12,7 +12,7 @@ namespace {
 constexpr Module Log{"ochre::gfx::tex_palette_conv"};
 
 struct PipelineInfo {
-  wgpu::RenderPipeline pipeline;
+  ConversionPipeline pipeline;
   wgpu::BindGroupLayout bindGroupLayout;
 };
 
@@ -68,6 +68,10 @@ fn fs_main(in: VertexOutput) -> @location(0) vec4f {{
 
 void initialize() {
   for (u32 i = 0; i < kVariants.size(); ++i) g_pipelines[i] = create_pipeline(kVariants[i]);
+}
+
+void prepare() {
+  for (const PipelineInfo& info : g_pipelines) info.pipeline.wait();
 }
 
 void shutdown() { g_pipelines = {}; }

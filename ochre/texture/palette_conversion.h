@@ -24,6 +24,7 @@ struct ConvRequest {
 };
 
 void initialize();  // renderer start, with the device
+void prepare();     // any thread: compiles what the first use would
 void shutdown();
 void run(const wgpu::CommandEncoder& encoder, const ConvRequest& request);  // encoding thread
 
