@@ -14,6 +14,7 @@ find_package(pugixml REQUIRED)
 find_package(PNG REQUIRED)
 find_package(Freetype REQUIRED)
 find_package(OpenSSL REQUIRED)
+find_package(CURL 7.85 REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
