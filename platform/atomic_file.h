@@ -21,6 +21,8 @@ std::error_code ReplaceFile(const std::filesystem::path& path, std::string_view 
 // Creates the file with these contents in the same way, but only when nothing of that name
 // exists: otherwise std::errc::file_exists, and the existing one is untouched.
 std::error_code CreateFileExclusively(const std::filesystem::path& path, std::string_view contents);
+// The same for a secret: nobody but this user may read it.
+std::error_code CreateSecretFile(const std::filesystem::path& path, std::string_view contents);
 
 // Moves a finished file to a name that must still be free, and waits until the folder is on the
 // disc. std::errc::file_exists when somebody else was first.

@@ -57,7 +57,7 @@ class TemporaryFile {
       const std::string name = "." + finalPath.filename().string() + "." +
                                std::to_string(getpid()) + "-" + std::to_string(s_sequence++);
       path_ = FolderOf(finalPath) / name;
-      descriptor = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+      descriptor = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode ? 0600 : 0666);
     } while (descriptor == -1 && errno == EEXIST);
     if (descriptor == -1) {
       const std::error_code error = LastError();
@@ -80,6 +80,15 @@ class TemporaryFile {
  private:
   fs::path path_;
 };
+
+std::error_code Create(const fs::path& path, std::string_view contents,
+                       std::optional<mode_t> mode) {
+  TemporaryFile temporary;
+  if (const std::error_code error = temporary.Write(path, contents, mode)) return error;
+  if (const std::error_code error = MoveWithoutReplacing(temporary.Path(), path)) return error;
+  temporary.MovedAway();
+  return {};
+}
 
 }  // namespace
 
@@ -115,11 +124,11 @@ std::error_code ReplaceFile(const fs::path& path, std::string_view contents) {
 }
 
 std::error_code CreateFileExclusively(const fs::path& path, std::string_view contents) {
-  TemporaryFile temporary;
-  if (const std::error_code error = temporary.Write(path, contents, std::nullopt)) return error;
-  if (const std::error_code error = MoveWithoutReplacing(temporary.Path(), path)) return error;
-  temporary.MovedAway();
-  return {};
+  return Create(path, contents, std::nullopt);
+}
+
+std::error_code CreateSecretFile(const fs::path& path, std::string_view contents) {
+  return Create(path, contents, S_IRUSR | S_IWUSR);
 }
 
 std::error_code MoveWithoutReplacing(const fs::path& from, const fs::path& to) {

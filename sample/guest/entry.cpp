@@ -60,6 +60,7 @@ G(80006320) {
     CALL(800126B0);
     EndStage(c, 7);
   }
+  if (last >= 8 && IsTestRun(c)) CALL(800126C0);
   if (last >= 3) {
     r(3) = last >= 5 ? 2 : 1;  // the sky and the orb alone, or the whole garden
     CALL(80012190);

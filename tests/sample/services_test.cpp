@@ -83,6 +83,34 @@ TEST_F(SampleGame, RunsFromAnExtractedFolder) {
   ExpectLines(Play(), {"stage 7 0", "result c 0"});
 }
 
+// The functions in which developers can watch the game say what they do, and only when asked.
+TEST_F(SampleGame, LetsItsFilmPlayerBeTraced) {
+  EXPECT_EQ(Play().find("[kelvane-movie-control]"), std::string::npos);
+  const std::string picture = game_ / "picture";
+  const ProgramRun run = game_.Play(
+      1, {.environment = {"OXBARROW_TRACE_KELVANE_MOVIE_CONTROL=", "OXBARROW_TRACE_KELVANE_VIDEO=1",
+                          "OXBARROW_TRACE_KELVANE_RESOURCE=1", "OXBARROW_TRACE_KELVANE_NAND=1",
+                          "OXBARROW_TRACE_KELVANE_MII=1", "OXBARROW_DUMP_KELVANE_VIDEO_CALL=1",
+                          "OXBARROW_DUMP_KELVANE_VIDEO_FRAME=" + picture}});
+  EXPECT_EQ(run.exitCode, 0) << run.output;
+  for (const char* line :
+       {"[kelvane-movie-control] function=0x80259474 ",
+        "[kelvane-movie-control] function=0x802599fc ",
+        "[kelvane-video-call] address=0x803540a8 phase=return ", "[kelvane-video-object] ",
+        "[kelvane-resource-stream] phase=2 ", "[kelvane-nand-sdk] phase=1 ",
+        "[kelvane-mii-lookup] index=1 result=0x0 ", "[kelvane-video-reference-capture] "}) {
+    EXPECT_NE(run.output.find(line), std::string::npos) << line;
+  }
+  EXPECT_EQ(ReadFile(picture + ".y.bin"), std::string(256, 0x59));
+  EXPECT_EQ(ReadFile(picture + ".v.bin"), std::string(64, 0x56));
+}
+
+// Without the network the game's eighth stage asks the other devices.
+TEST_F(SampleGame, RunsWithoutTheNetwork) {
+  game_.Configure("[network]\nenabled = false\n");
+  ExpectLines(Play(), {"result 4 8", "result c 0"});
+}
+
 TEST_F(SampleGame, RefusesAChangedModule) {
   std::map<std::string, std::string> files = DiscFiles(ReadFile(game_ / "game/lantern_garden.iso"));
   files["mod1.rso"][0x80] ^= 1;

@@ -175,7 +175,7 @@ TEST(WholeGame, PlaysARoundAndKeepsItsScore) {
                         {Result::kRetraces, 620, kAny},
                         {Result::kThreadSwitches, 1000, 5000},
                         {Result::kAlarms, 12, kAny},
-                        {Result::kIpcReplies, 25, 60},
+                        {Result::kIpcReplies, 60, 110},
                         {Result::kSoundMails, 2000, kAny},
                         {Result::kSoundBuffers, 2000, kAny},
                         {Result::kRemoteCallbacks, 3, 3},

@@ -1,10 +1,12 @@
 #include "ios/device_front_end.h"
 
 #include <algorithm>
-#include <span>
+#include <vector>
 
 #include "disc/guest_copy.h"
 #include "guest_memory.h"
+#include "ios/bluetooth_adapter.h"
+#include "ios/es_device.h"
 #include "ios/face_library.h"
 #include "ios/file_system_device.h"
 #include "ios/nand_files.h"
@@ -18,8 +20,9 @@ namespace {
 constexpr u32 kLongestPath = 1024;
 
 // Every device that is there. Their paths and descriptors never overlap.
-std::span<IosDevice* const> Devices() {
-  static IosDevice* const devices[] = {&FileSystemDevice(), &ShaDevice()};
+std::vector<IosDevice*>& Devices() {
+  static auto& devices = *new std::vector<IosDevice*>{&FileSystemDevice(), &EsDevice(),
+                                                      &ShaDevice(), &BluetoothAdapter()};
   return devices;
 }
 
@@ -70,6 +73,10 @@ s32 RefuseBuffer(const char* tag, u32 buffer) {
 }
 
 }  // namespace
+
+void AttachIosDevice(IosDevice& device) {
+  if (std::ranges::find(Devices(), &device) == Devices().end()) Devices().push_back(&device);
+}
 
 s32 NAND_IOS_Open_HLE(u32 pathAddress, u32 mode) {
   if (pathAddress == 0) {

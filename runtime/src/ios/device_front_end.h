@@ -5,7 +5,10 @@
 // negative codes (IosResult), none ends the program. Main thread.
 #pragma once
 
-#include "platform/types.h"
+#include "ios/ios_device.h"
+
+// Adds a device of a room above this one. Before the game runs.
+void AttachIosDevice(IosDevice& device);
 
 // A descriptor or a code. Modes 2 and 3 open a file for reading and writing, all others for
 // reading; none creates one.

@@ -8,6 +8,10 @@ bool IsGuestBuffer(u32 address, u64 length) {
   return address != 0 && Memory::Contains(address, length);
 }
 
+bool Accepts(const RuntimeHle::IoVector& buffer, u64 size) {
+  return buffer.length >= size && IsGuestBuffer(buffer.address, size);
+}
+
 RuntimeHle::IoVector ReadIosVector(u32 array, u32 index) {
   return {Memory::Read32(array + 8 * index), Memory::Read32(array + 8 * index + 4)};
 }

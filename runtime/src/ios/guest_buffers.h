@@ -18,6 +18,9 @@ struct IoVector {
 // The buffer is named, and lies in guest memory as a whole.
 bool IsGuestBuffer(u32 address, u64 length);
 
+// The buffer takes so many bytes.
+bool Accepts(const RuntimeHle::IoVector& buffer, u64 size);
+
 // Entry `index` of the array. Check the array first.
 RuntimeHle::IoVector ReadIosVector(u32 array, u32 index);
 

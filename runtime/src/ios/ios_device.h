@@ -36,6 +36,20 @@ struct IosVectorRequest {
   RuntimeHle::IoVector operator[](u32 index) const { return ReadIosVector(array, index); }
 };
 
+// One line of a device's table of requests.
+struct IosVectorHandler {
+  static constexpr u32 kAny = ~0u;
+
+  u32 code;
+  u32 inputs, outputs;  // the shape that it must have
+  s32 (*answer)(const IosVectorRequest& request);
+
+  bool FitsShapeOf(const IosVectorRequest& request) const {
+    return (inputs == kAny || inputs == request.inputs) &&
+           (outputs == kAny || outputs == request.outputs);
+  }
+};
+
 class IosDevice {
  public:
   // A descriptor for this path; nothing when it names no device of this kind.

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "guest_memory.h"
+#include "ios/bluetooth_adapter.h"
 #include "ios/device_front_end.h"
 #include "ios/disc_drive.h"
 #include "ios/guest_buffers.h"
@@ -91,13 +92,18 @@ s32 Ioctl(const IosRequestPacket& request, s32 backend) {
   return result;
 }
 
-s32 Ioctlv(const IosRequestPacket& request, s32 backend) {
-  const auto& arguments = request.arguments;
-  const s32 result =
-      NAND_IOS_Ioctlv_HLE(backend, arguments[0], arguments[1], arguments[2], arguments[3]);
-  std::fprintf(stderr, "[os] IOS ioctlv fd=%u cmd=%u -> %d\n", request.descriptor, arguments[0],
-               result);
-  return result;
+IosAnswer Ioctlv(const IosRequestPacket& request, s32 backend) {
+  const auto& [code, inputs, outputs, array, unused] = request.arguments;
+  if (NAND_IOS_StartOh1InterruptRead_HLE(backend, {code, inputs, outputs, array}, request.callback,
+                                         request.callbackArgument, request.address)) {
+    std::fprintf(stderr,
+                 "[os] IOS OH1 endpoint read accepted; completion is pending request=0x%x\n",
+                 request.address);
+    return IosAnswer::Pending();
+  }
+  const s32 result = NAND_IOS_Ioctlv_HLE(backend, code, inputs, outputs, array);
+  std::fprintf(stderr, "[os] IOS ioctlv fd=%u cmd=%u -> %d\n", request.descriptor, code, result);
+  return IosAnswer::Done(result);
 }
 
 // Requests to the devices that have no descriptor at the front end.
@@ -128,7 +134,7 @@ IosAnswer Execute(const IosRequestPacket& request) {
     case IosCommand::Write: return IosAnswer::Done(Transfer(request, *backend));
     case IosCommand::Seek: return IosAnswer::Done(Seek(request, *backend));
     case IosCommand::Ioctl: return IosAnswer::Done(Ioctl(request, *backend));
-    case IosCommand::Ioctlv: return IosAnswer::Done(Ioctlv(request, *backend));
+    case IosCommand::Ioctlv: return Ioctlv(request, *backend);
     default: return IosAnswer::Unsupported();
   }
 }

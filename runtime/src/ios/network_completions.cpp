@@ -1,4 +1,4 @@
-// There are no network devices yet, so no request of the game can be waiting for the network.
+// The network devices answer every request at once, so none is ever finished later.
 #include "ios/guest_completions.h"
 
 bool Network_HLE_ProcessCompletions(CpuContext*) { return false; }

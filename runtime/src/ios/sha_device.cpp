@@ -42,10 +42,6 @@ void WriteShaOutputs(const ShaHandle& handle, const IoVector& context, const IoV
   WriteGuestBytes(context.address, context.length, record, sizeof record);
 }
 
-bool Accepts(const IoVector& buffer, u32 size) {
-  return buffer.length >= size && IsGuestBuffer(buffer.address, size);
-}
-
 s32 Hash(ShaHandle& handle, const IosVectorRequest& request) {
   if (!request.ArrayIsMapped()) return kIosInvalid;
   if (!request.HasShape(1, 2)) {

@@ -7,8 +7,8 @@
 namespace {
 
 constexpr u32 kGameCodeAddress = 0x80000000;
-constexpr u32 kFallbackCode = 0x5156384B;     // "QV8K"
-constexpr u32 kGameTitleIdHigh = 0x00010000;  // of every game
+constexpr u32 kFallbackCode = 0x5156384B;  // "QV8K"
+constexpr u64 kGames = u64{0x00010000} << 32;
 
 bool IsLetterOrDigit(u8 character) {
   return (character >= '0' && character <= '9') || (character >= 'A' && character <= 'Z') ||
@@ -26,6 +26,8 @@ u32 CurrentVrkTitleIdLo() {
   return code;
 }
 
-std::string TitleDataFolder() {
-  return fmt::format("/title/{:08x}/{:08x}/data", kGameTitleIdHigh, CurrentVrkTitleIdLo());
+u64 CurrentVrkTitleId() { return kGames | CurrentVrkTitleIdLo(); }
+
+std::string TitleDataFolder(u64 titleId) {
+  return fmt::format("/title/{:08x}/{:08x}/data", titleId >> 32, titleId & 0xFFFFFFFF);
 }

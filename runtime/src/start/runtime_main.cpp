@@ -18,10 +18,13 @@
 #include "diagnostics/native_faults.h"
 #include "diagnostics/transcript.h"
 #include "guest_dispatch.h"
+#include "ios/device_front_end.h"
 #include "memory/flat_address_space.h"
+#include "network/network_devices.h"
 #include "ochre.h"
 #include "os/guest_fiber_manager.h"
 #include "overlay/discord_presence.h"
+#include "overlay/emulator_device.h"
 #include "overlay/update_check.h"
 #include "platform/process_stops.h"
 #include "platform/standard_streams.h"
@@ -58,6 +61,12 @@ void BecomeGuestCpuThread() {
   platform::SetCurrentThreadPriority(platform::ThreadPriority::AboveNormal);
   platform::NameCurrentThread("Kelvane game (guest CPU)");
   MarkGuestCpuThread();
+}
+
+// The devices of the I/O processor that need more than the console.
+void AttachDevices() {
+  AttachIosDevice(EmulatorDevice());
+  AttachIosDevice(NetworkDevices());
 }
 
 void StartFrontEndServices() {
@@ -129,6 +138,7 @@ int RuntimeMain(int argc, char** argv) {
     BecomeGuestCpuThread();
     KelvaneHostOptions::ApplyAtStartup();
     StartFrontEndServices();
+    AttachDevices();
     SystemBridge::Initialize();
     TranslatedFunctionRegistry::Finalize();
     StartRenderer();
