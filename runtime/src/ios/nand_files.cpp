@@ -23,8 +23,9 @@ std::map<s32, FileHandle>& OpenFiles() {
 
 // Where the previous contents of a file go that the game empties: one copy of each, the newest.
 fs::path BackupPath(const fs::path& path) {
+  std::error_code ignored;  // a game may name no file at all
   return RuntimeConfigFile::ApplicationDataDirectory() / "NAND backup" /
-         fs::absolute(path).relative_path();
+         fs::absolute(path, ignored).relative_path();
 }
 
 // Lies beside the copy from the moment the game empties the file until it has written and closed
