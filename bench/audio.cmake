@@ -1,3 +1,3 @@
 project_bench(bench_audio
   SOURCES ${CMAKE_CURRENT_LIST_DIR}/audio.cpp
-  LIBRARIES runtime_audio runtime_memory runtime_registers runtime_os runtime_cpu)
+  LIBRARIES runtime_audio runtime_memory runtime_interrupts runtime_os runtime_calls)

@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "guest_memory.h"
+#include "interrupts/retrace_clock.h"
 #include "platform/precise_sleep.h"
 #include "tests/bridge/small_console.h"
-#include "video/retrace_clock.h"
 #include "video/vi_state.h"
 
 namespace {

@@ -1,1 +1,1 @@
-project_bench(bench_cpu SOURCES cpu.cpp LIBRARIES runtime_cpu)
+project_bench(bench_cpu SOURCES cpu.cpp LIBRARIES runtime_calls)

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 #include "vod/disc_error.h"
 #include "vod/sparse_image.h"
 #include "vod/wia_image.h"

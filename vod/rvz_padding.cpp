@@ -1,6 +1,6 @@
 #include "vod/rvz_padding.h"
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace vod {
 

@@ -4,7 +4,7 @@
 #include <bit>
 #include <utility>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 #include "vod/disc_error.h"
 
 namespace vod {

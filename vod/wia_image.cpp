@@ -4,7 +4,7 @@
 #include <array>
 #include <utility>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 #include "vod/cluster.h"
 #include "vod/disc_error.h"
 #include "vod/rvz_padding.h"

@@ -3,13 +3,13 @@
 #include <cstdio>
 
 #include "cpu_context_scope.h"
+#include "diagnostics/memory_error_log.h"
+#include "diagnostics/trace_budget.h"
 #include "drifmoor/guest_field.h"
 #include "drifmoor/os/functions.h"
 #include "embedded_image.h"
-#include "os/alarms.h"
+#include "interrupts/alarms.h"
 #include "os/guest_handlers.h"
-#include "os/memory_error_log.h"
-#include "os/verbose_trace.h"
 
 namespace {
 

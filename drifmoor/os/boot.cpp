@@ -1,11 +1,11 @@
 // What the operating system finds out and sets up when the game starts.
 #include <cstdio>
 
+#include "diagnostics/trace_budget.h"
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/os_records.h"
-#include "os/interrupts.h"
-#include "os/verbose_trace.h"
+#include "interrupts/interrupts.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/functions.h"
 #include "guest_memory.h"
-#include "os/cache_ranges.h"
+#include "interrupts/cache_ranges.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "diagnostics/memory_error_log.h"
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/functions.h"
 #include "guest_dispatch.h"
-#include "os/interrupts.h"
-#include "os/memory_error_log.h"
+#include "interrupts/interrupts.h"
 
 namespace {
 

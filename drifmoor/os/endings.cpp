@@ -9,10 +9,10 @@
 #include "audio/ax_dsp_hle.h"
 #include "config/window_placement.h"
 #include "diagnostics/fatal_report.h"
-#include "diagnostics/guest_state_dump.h"
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/guest_text.h"
 #include "guest_memory.h"
+#include "postmortem/guest_state_dump.h"
 
 namespace {
 

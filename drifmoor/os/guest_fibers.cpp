@@ -4,14 +4,14 @@
 #include <map>
 #include <memory>
 
-#include "diagnostics/guest_state_dump.h"
 #include "drifmoor/os/contexts.h"
 #include "drifmoor/os/sleep.h"
 #include "drifmoor/os/threads.h"
 #include "guest_dispatch.h"
+#include "interrupts/interrupts.h"
 #include "os/guest_handlers.h"
 #include "os/host_continuations.h"
-#include "os/interrupts.h"
+#include "postmortem/guest_state_dump.h"
 
 namespace {
 

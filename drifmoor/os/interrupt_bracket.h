@@ -3,8 +3,8 @@
 // log, as the game goes on without its effect.
 #pragma once
 
-#include "os/interrupts.h"
-#include "os/memory_error_log.h"
+#include "diagnostics/memory_error_log.h"
+#include "interrupts/interrupts.h"
 
 template <typename Body>
 void WithInterruptsOff(const char* name, Body body) {

@@ -2,11 +2,11 @@
 // runtime's (os/interrupts.h).
 #include <cstdio>
 
+#include "diagnostics/trace_budget.h"
 #include "drifmoor/guest_field.h"
 #include "drifmoor/os/functions.h"
+#include "interrupts/interrupts.h"
 #include "os/guest_handlers.h"
-#include "os/interrupts.h"
-#include "os/verbose_trace.h"
 
 namespace {
 

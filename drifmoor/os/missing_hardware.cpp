@@ -6,11 +6,11 @@
 #include <cstdlib>
 #include <thread>
 
+#include "diagnostics/trace_budget.h"
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/os_records.h"
 #include "guest_dispatch.h"
-#include "os/verbose_trace.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 // code.
 #include <cstdio>
 
+#include "diagnostics/trace_budget.h"
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/functions.h"
-#include "os/verbose_trace.h"
 
 namespace {
 

@@ -6,12 +6,12 @@
 #include <set>
 #include <string>
 
-#include "diagnostics/guest_state_dump.h"
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/guest_printf.h"
 #include "drifmoor/os/guest_text.h"
 #include "guest_memory.h"
+#include "postmortem/guest_state_dump.h"
 
 namespace {
 

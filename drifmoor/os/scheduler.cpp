@@ -2,7 +2,6 @@
 
 #include <cstdio>
 
-#include "audio/audio_dma.h"
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/contexts.h"
 #include "drifmoor/os/functions.h"
@@ -10,10 +9,11 @@
 #include "drifmoor/os/sleep_timers.h"
 #include "drifmoor/os/thread_queues.h"
 #include "guest_dispatch.h"
-#include "os/alarms.h"
-#include "os/interrupts.h"
+#include "interrupts/alarms.h"
+#include "interrupts/audio_dma.h"
+#include "interrupts/interrupts.h"
+#include "interrupts/retrace_clock.h"
 #include "os_hooks.h"
-#include "video/retrace_clock.h"
 
 namespace {
 

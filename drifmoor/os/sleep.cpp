@@ -12,9 +12,9 @@
 #include "drifmoor/os/sleep_timers.h"
 #include "drifmoor/os/thread_queues.h"
 #include "drifmoor/os/threads.h"
+#include "interrupts/retrace_clock.h"
 #include "os_hooks.h"
 #include "platform/precise_sleep.h"
-#include "video/retrace_clock.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The console's clocks, in ticks of 60.75 MHz.
+#include "diagnostics/memory_error_log.h"
 #include "drifmoor/guest_call.h"
 #include "drifmoor/os/functions.h"
-#include "os/alarms.h"
-#include "os/memory_error_log.h"
+#include "interrupts/alarms.h"
 
 void OS__GetTime_HLE(CpuContext* context) {
   if (context) GuestCall(context).ReturnWide(OsHleInternal::ReadTimeBase());

@@ -10,8 +10,8 @@
 
 #include <bit>
 
-#include "big_endian.h"
 #include "memory_inline.h"
+#include "platform/big_endian.h"
 #include "platform/types.h"
 
 namespace Guest {

@@ -12,7 +12,7 @@
 
 #include <bit>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 #include "platform/types.h"
 
 namespace RecompMod {

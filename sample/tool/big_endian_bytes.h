@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "runtime/include/big_endian.h"
+#include "platform/big_endian.h"
 
 class BigEndianBytes {
  public:

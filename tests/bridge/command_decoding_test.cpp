@@ -1,13 +1,13 @@
 // The game's stores become register values, draws and pictures in the window.
 #include <stdexcept>
 
+#include "bridge/cp_registers.h"
 #include "bridge/fifo_storage.h"
 #include "bridge/gx_fifo.h"
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/hle_gx_state.h"
 #include "bridge_fixture.h"
 #include "graphics_hooks.h"
-#include "registers/cp_registers.h"
 
 using namespace small_console;
 using test::Color;

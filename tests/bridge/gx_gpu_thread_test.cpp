@@ -14,10 +14,10 @@
 
 #include "bridge/command_ring.h"
 #include "bridge/copy_destinations.h"
+#include "bridge/cp_registers.h"
 #include "bridge/gx_fifo.h"
-#include "input/input_latency.h"
+#include "bridge/input_latency.h"
 #include "ochre.h"
-#include "registers/cp_registers.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <stdexcept>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace {
 

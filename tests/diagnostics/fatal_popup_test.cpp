@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "diagnostics/fatal_report.h"
-#include "diagnostics/native_faults.h"
+#include "postmortem/native_faults.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {

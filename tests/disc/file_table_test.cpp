@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace {
 

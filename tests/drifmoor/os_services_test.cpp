@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "drifmoor/os/functions.h"
-#include "os/interrupts.h"
+#include "interrupts/interrupts.h"
 #include "tests/drifmoor/guest/program.h"
 #include "tests/memory/console_memory.h"
 #include "tests/os/device_doubles.h"

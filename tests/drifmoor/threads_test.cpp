@@ -6,7 +6,7 @@
 
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/os_records.h"
-#include "os/alarms.h"
+#include "interrupts/alarms.h"
 #include "platform/precise_sleep.h"
 #include "tests/drifmoor/guest/own_system.h"
 #include "tests/drifmoor/guest/program.h"

@@ -4,13 +4,13 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "audio/audio_dma.h"
 #include "audio/ax_dsp_hle.h"
 #include "bridge/guest_write_generations.h"
 #include "bridge/gx_fifo.h"
 #include "bridge/gx_gpu_thread.h"
 #include "graphics_hooks.h"
 #include "input/event_service.h"
+#include "interrupts/audio_dma.h"
 #include "ios/guest_completions.h"
 #include "ios/ipc_registers.h"
 #include "ochre.h"

@@ -7,9 +7,9 @@
 
 #include "../memory/console_memory.h"
 #include "cpu_context_scope.h"
-#include "diagnostics/guest_state_dump.h"
 #include "os/host_continuations.h"
 #include "os_hooks.h"
+#include "postmortem/guest_state_dump.h"
 #include "small_guest.h"
 
 namespace {

@@ -6,11 +6,11 @@
 #include <cstdlib>
 #include <numbers>
 
-#include "audio/audio_dma.h"
 #include "audio/ax_dsp_hle.h"
 #include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
+#include "interrupts/audio_dma.h"
 #include "os/guest_fiber_manager.h"
 #include "sample/guest/instrument_table.h"
 #include "sample/guest/result_block.h"

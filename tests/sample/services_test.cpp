@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "runtime/include/big_endian.h"
+#include "platform/big_endian.h"
 #include "tests/sample/sample_installation.h"
 #include "tests/support/run_logs.h"
 

@@ -12,10 +12,10 @@
 #include "guest_access.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
+#include "interrupts/retrace_clock.h"
 #include "memory/executable_ranges.h"
 #include "os/host_context.h"
 #include "platform/fault_signals.h"
-#include "video/retrace_clock.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 #include "sample/tool/big_endian_bytes.h"
 #include "tests/vod/disc_images.h"
 #include "vod/container.h"

@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "audio/audio_clock.h"
-#include "big_endian.h"
+#include "platform/big_endian.h"
 #include "platform/environment.h"
 #include "platform/precise_sleep.h"
 

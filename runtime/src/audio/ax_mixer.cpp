@@ -7,7 +7,7 @@
 #include <cstdio>
 
 #include "audio/mix_memory.h"
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace AxDspHle {
 

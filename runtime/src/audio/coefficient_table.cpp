@@ -4,8 +4,8 @@
 #include <fstream>
 #include <stdexcept>
 
-#include "big_endian.h"
 #include "config/config_places.h"
+#include "platform/big_endian.h"
 
 namespace AxDspHle {
 

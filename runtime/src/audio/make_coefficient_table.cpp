@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <fstream>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <span>
 
 #include "audio/mix_memory.h"
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace AxDspHle {
 

@@ -7,10 +7,10 @@
 #include "bridge/gx_stream.h"
 #include "bridge/texture_loads.h"
 #include "diagnostics/performance_counters.h"
+#include "diagnostics/trace_budget.h"
 #include "gx/gx_control.h"
+#include "memory/system_registers.h"
 #include "ochre.h"
-#include "os/verbose_trace.h"
-#include "registers/system_registers.h"
 
 using namespace KelvaneRawBp;
 

@@ -6,7 +6,6 @@
 #include <cstring>
 #include <stdexcept>
 
-#include "big_endian.h"
 #include "bridge/bp_effects.h"
 #include "bridge/display_list.h"
 #include "bridge/fifo_storage.h"
@@ -16,13 +15,14 @@
 #include "bridge/raw_draw.h"
 #include "bridge/register_loads.h"
 #include "bridge/vertex_stream.h"
+#include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
 #include "ochre.h"
 #include "ochre/api/vertex_writer.h"
 #include "ochre/frame/frame.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/stream_writer.h"
-#include "os/verbose_trace.h"
+#include "platform/big_endian.h"
 #include "video/frame_presentation.h"
 
 namespace {

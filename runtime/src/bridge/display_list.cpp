@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <set>
 
-#include "big_endian.h"
 #include "bridge/bp_effects.h"
 #include "bridge/display_list_vertices.h"
 #include "bridge/draw_preparation.h"
@@ -12,10 +11,11 @@
 #include "bridge/register_loads.h"
 #include "bridge/vertex_stream.h"
 #include "cpu_context_scope.h"
+#include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
 #include "memory/executable_ranges.h"
 #include "ochre/stream/command_format.h"
-#include "os/verbose_trace.h"
+#include "platform/big_endian.h"
 #include "video/frame_presentation.h"
 
 namespace {

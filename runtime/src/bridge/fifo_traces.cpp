@@ -7,14 +7,14 @@
 #include <stdexcept>
 #include <string>
 
-#include "big_endian.h"
 #include "bridge/bp_registers.h"
 #include "bridge/tlut_memory.h"
 #include "cpu_context_scope.h"
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "memory/executable_ranges.h"
 #include "ochre.h"
-#include "os/verbose_trace.h"
+#include "platform/big_endian.h"
 
 namespace FifoTraces {
 namespace {

@@ -9,12 +9,12 @@
 #include "bridge/copy_destinations.h"
 #include "bridge/guest_pointer.h"
 #include "bridge/gx_stream.h"
+#include "bridge/input_latency.h"
 #include "diagnostics/performance_counters.h"
+#include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
-#include "input/input_latency.h"
+#include "memory/system_registers.h"
 #include "ochre.h"
-#include "os/verbose_trace.h"
-#include "registers/system_registers.h"
 #include "video/frame_presentation.h"
 
 using namespace KelvaneRawBp;

@@ -1,7 +1,7 @@
 #include "bridge/guest_pointer.h"
 
+#include "diagnostics/memory_error_log.h"
 #include "guest_memory.h"
-#include "os/memory_error_log.h"
 
 u8* GuestToHostPtr(u32 guestAddress, u64 bytes) {
   if (guestAddress == 0) return nullptr;

@@ -6,18 +6,18 @@
 #include <utility>
 #include <vector>
 
-#include "big_endian.h"
 #include "bridge/command_decoder.h"
 #include "bridge/copy_destinations.h"
+#include "bridge/cp_registers.h"
+#include "bridge/cpu_fifo_capture.h"
 #include "bridge/fifo_traces.h"
 #include "bridge/gx_gpu_thread.h"
+#include "diagnostics/trace_budget.h"
 #include "graphics_hooks.h"
 #include "guest_memory.h"
 #include "gx/gx_control.h"
 #include "ochre.h"
-#include "os/verbose_trace.h"
-#include "registers/cp_registers.h"
-#include "registers/cpu_fifo_capture.h"
+#include "platform/big_endian.h"
 
 namespace {
 

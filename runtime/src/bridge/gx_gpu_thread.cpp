@@ -15,15 +15,15 @@
 #include "bridge/command_ring.h"
 #include "bridge/consumer_statistics.h"
 #include "bridge/copy_destinations.h"
+#include "bridge/cp_registers.h"
 #include "bridge/gx_fifo.h"
-#include "input/input_latency.h"
+#include "bridge/input_latency.h"
+#include "diagnostics/trace_budget.h"
 #include "ochre.h"
-#include "os/verbose_trace.h"
 #include "platform/environment.h"
 #include "platform/precise_sleep.h"
 #include "platform/scoped_flag.h"
 #include "platform/thread.h"
-#include "registers/cp_registers.h"
 
 namespace GxGpuThread {
 namespace {

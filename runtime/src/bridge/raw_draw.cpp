@@ -8,8 +8,8 @@
 #include "bridge/fifo_traces.h"
 #include "bridge/vertex_layout.h"
 #include "diagnostics/performance_counters.h"
+#include "diagnostics/trace_budget.h"
 #include "ochre/stream/decoder.h"
-#include "os/verbose_trace.h"
 #include "video/frame_presentation.h"
 
 namespace {

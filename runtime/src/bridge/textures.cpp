@@ -11,11 +11,11 @@
 #include "bridge/texture_loads.h"
 #include "bridge/tlut_memory.h"
 #include "diagnostics/performance_counters.h"
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "gx/gx_control.h"
 #include "gx/gx_texture.h"
 #include "ochre.h"
-#include "os/verbose_trace.h"
 
 using namespace KelvaneRawBp;
 

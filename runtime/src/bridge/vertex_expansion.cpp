@@ -7,8 +7,8 @@
 
 #include "bridge/expansion_workers.h"
 #include "bridge/hle_gx_state.h"
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
-#include "os/verbose_trace.h"
 
 namespace KelvaneDlVertices {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace WiiSysconf {
 namespace {

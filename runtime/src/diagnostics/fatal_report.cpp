@@ -12,8 +12,6 @@
 
 #include "config/config_places.h"
 #include "cpu_context_scope.h"
-#include "diagnostics/guest_state_dump.h"
-#include "diagnostics/host_trace.h"
 #include "diagnostics/run_log_folder.h"
 #include "diagnostics/transcript.h"
 #include "embedded_image.h"
@@ -21,6 +19,8 @@
 #include "platform/dialogs.h"
 #include "platform/environment.h"
 #include "platform/process.h"
+#include "postmortem/guest_state_dump.h"
+#include "postmortem/host_trace.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <iterator>
 
 #include "cpu_context_scope.h"
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
-#include "os/verbose_trace.h"
 #include "trace_hooks.h"
 
 namespace {

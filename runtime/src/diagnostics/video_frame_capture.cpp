@@ -7,8 +7,8 @@
 #include <span>
 #include <stdexcept>
 
-#include "big_endian.h"
 #include "guest_memory.h"
+#include "platform/big_endian.h"
 #include "trace_hooks.h"
 
 namespace {

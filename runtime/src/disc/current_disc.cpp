@@ -10,7 +10,6 @@
 #include <iostream>
 #include <optional>
 
-#include "big_endian.h"
 #include "config/config_places.h"
 #include "config/disc_places.h"
 #include "config/user_config.h"
@@ -21,6 +20,7 @@
 #include "disc/loaded_patches.h"
 #include "guest_memory.h"
 #include "platform/atomic_file.h"
+#include "platform/big_endian.h"
 
 namespace fs = std::filesystem;
 

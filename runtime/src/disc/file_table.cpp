@@ -5,7 +5,7 @@
 #include <limits>
 #include <stdexcept>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <iostream>
 
 #include "config/user_config.h"
+#include "diagnostics/trace_budget.h"
 #include "input/host_cursor.h"
 #include "input/input_blocked.h"
 #include "input/mouse_look_state.h"
-#include "os/verbose_trace.h"
 #include "platform/precise_sleep.h"
 
 namespace KelvaneMouseLook {

@@ -7,11 +7,11 @@
 #include <string>
 
 #include "config/user_config.h"
+#include "diagnostics/trace_budget.h"
 #include "input/game_memory.h"
 #include "input/mouse_look.h"
 #include "input/mouse_look_state.h"
 #include "input_hooks.h"
-#include "os/verbose_trace.h"
 
 namespace KelvaneMouseLook {
 namespace {

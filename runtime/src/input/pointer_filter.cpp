@@ -2,9 +2,9 @@
 #include <iostream>
 
 #include "config/user_config.h"
+#include "diagnostics/trace_budget.h"
 #include "input/game_memory.h"
 #include "input_hooks.h"
-#include "os/verbose_trace.h"
 
 namespace {
 

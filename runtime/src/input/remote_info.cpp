@@ -2,11 +2,11 @@
 #include <iostream>
 
 #include "config/user_config.h"
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "input/guest_callback.h"
 #include "input/wii_remote_input.h"
 #include "input_hooks.h"
-#include "os/verbose_trace.h"
 
 namespace {
 

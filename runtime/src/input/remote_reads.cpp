@@ -5,11 +5,12 @@
 #include <iostream>
 #include <optional>
 
+#include "bridge/input_latency.h"
 #include "config/user_config.h"
+#include "diagnostics/trace_budget.h"
 #include "input/acceleration_calibration.h"
 #include "input/game_memory.h"
 #include "input/input_blocked.h"
-#include "input/input_latency.h"
 #include "input/intro_skip.h"
 #include "input/keyboard_mouse.h"
 #include "input/kpad_status.h"
@@ -19,7 +20,6 @@
 #include "input/virtual_remote.h"
 #include "input/wpad_packet.h"
 #include "input_hooks.h"
-#include "os/verbose_trace.h"
 #include "platform/precise_sleep.h"
 
 namespace {

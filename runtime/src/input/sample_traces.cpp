@@ -8,11 +8,11 @@
 #include <numbers>
 #include <stdexcept>
 
-#include "big_endian.h"
 #include "diagnostics/performance_counters.h"
 #include "guest_memory.h"
 #include "input/kpad_status.h"
 #include "ochre.h"
+#include "platform/big_endian.h"
 #include "platform/precise_sleep.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "big_endian.h"
+#include "platform/big_endian.h"
 
 namespace KelvaneWpadPacket {
 namespace {

@@ -8,7 +8,6 @@
 #include <string>
 #include <vector>
 
-#include "big_endian.h"
 #include "guest_memory.h"
 #include "ios/descriptor_numbers.h"
 #include "ios/guest_completions.h"
@@ -16,6 +15,7 @@
 #include "ios/ipc_registers.h"
 #include "ios/nand_log.h"
 #include "ios/request_packet.h"
+#include "platform/big_endian.h"
 
 namespace {
 

@@ -9,11 +9,11 @@
 #include <stdexcept>
 #include <string_view>
 
-#include "big_endian.h"
 #include "config/config_places.h"
 #include "ios/nand_log.h"
 #include "ios/nand_root.h"
 #include "platform/atomic_file.h"
+#include "platform/big_endian.h"
 
 namespace WiiEsCrypto {
 namespace {

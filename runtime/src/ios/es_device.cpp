@@ -4,11 +4,11 @@
 
 #include <cstdio>
 
-#include "big_endian.h"
 #include "guest_memory.h"
 #include "ios/console_signature.h"
 #include "ios/nand_log.h"
 #include "ios/title_identity.h"
+#include "platform/big_endian.h"
 
 namespace {
 

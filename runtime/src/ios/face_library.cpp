@@ -2,12 +2,12 @@
 
 #include <string>
 
-#include "big_endian.h"
 #include "config/disc_places.h"
 #include "ios/nand_files.h"
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
 #include "platform/atomic_file.h"
+#include "platform/big_endian.h"
 
 namespace fs = std::filesystem;
 

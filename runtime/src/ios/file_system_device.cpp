@@ -4,12 +4,12 @@
 #include <cstdio>
 #include <vector>
 
-#include "big_endian.h"
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "ios/directory_usage.h"
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
-#include "os/verbose_trace.h"
+#include "platform/big_endian.h"
 
 namespace fs = std::filesystem;
 

@@ -3,11 +3,11 @@
 #include <cstdio>
 #include <deque>
 
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "ios/disc_drive.h"
 #include "ios/ipc_requests.h"
 #include "ios/request_packet.h"
-#include "os/verbose_trace.h"
 #include "platform/precise_sleep.h"
 
 namespace {

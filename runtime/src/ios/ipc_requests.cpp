@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "ios/bluetooth_adapter.h"
 #include "ios/device_front_end.h"
@@ -11,7 +12,6 @@
 #include "ios/ipc_trace.h"
 #include "ios/request_packet.h"
 #include "ios/state_device.h"
-#include "os/verbose_trace.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 
 #include <map>
 
-#include "big_endian.h"
 #include "guest_memory.h"
 #include "ios/descriptor_numbers.h"
 #include "ios/nand_log.h"
+#include "platform/big_endian.h"
 
 namespace {
 

@@ -9,10 +9,10 @@
 
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
-#include "diagnostics/guest_state_dump.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "memory/flat_address_space.h"
+#include "postmortem/guest_state_dump.h"
 
 namespace RecompMod {
 

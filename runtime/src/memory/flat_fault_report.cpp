@@ -6,9 +6,9 @@
 
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
-#include "diagnostics/guest_state_dump.h"
 #include "memory/executable_ranges.h"
 #include "memory_inline.h"
+#include "postmortem/guest_state_dump.h"
 
 namespace GuestFlat {
 namespace {

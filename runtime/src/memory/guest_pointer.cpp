@@ -4,11 +4,11 @@
 #include <string>
 
 #include "cpu_context_scope.h"
-#include "diagnostics/guest_state_dump.h"
 #include "guest_memory.h"
 #include "memory/executable_ranges.h"
 #include "memory/regions.h"
 #include "platform/host_stack.h"
+#include "postmortem/guest_state_dump.h"
 
 namespace Memory {
 namespace {

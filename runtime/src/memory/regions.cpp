@@ -2,8 +2,8 @@
 
 #include <stdexcept>
 
-#include "audio/audio_dma.h"
 #include "guest_memory.h"
+#include "interrupts/audio_dma.h"
 #include "memory/fast_path_tables.h"
 #include "memory/flat_address_space.h"
 

@@ -4,13 +4,13 @@
 #include <memory>
 #include <stdexcept>
 
-#include "diagnostics/guest_state_dump.h"
+#include "diagnostics/trace_budget.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "os/host_continuations.h"
-#include "os/verbose_trace.h"
 #include "os_hooks.h"
 #include "platform/scoped_flag.h"
+#include "postmortem/guest_state_dump.h"
 
 namespace {
 

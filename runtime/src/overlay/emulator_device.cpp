@@ -4,11 +4,11 @@
 #include <chrono>
 #include <cstring>
 
-#include "big_endian.h"
 #include "config/user_config.h"
 #include "guest_memory.h"
 #include "ios/nand_log.h"
 #include "overlay/discord_presence.h"
+#include "platform/big_endian.h"
 #include "platform/precise_sleep.h"
 
 namespace {

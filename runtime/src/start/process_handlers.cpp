@@ -9,11 +9,11 @@
 
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
-#include "diagnostics/guest_state_dump.h"
-#include "diagnostics/host_trace.h"
 #include "diagnostics/transcript.h"
 #include "memory/flat_address_space.h"
 #include "platform/process.h"
+#include "postmortem/guest_state_dump.h"
+#include "postmortem/host_trace.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <iostream>
 #include <string_view>
 
-#include "audio/audio_dma.h"
 #include "diagnostics/fatal_report.h"
+#include "interrupts/alarms.h"
+#include "interrupts/audio_dma.h"
+#include "interrupts/retrace_clock.h"
 #include "ochre.h"
-#include "os/alarms.h"
-#include "video/retrace_clock.h"
 
 namespace {
 

@@ -5,20 +5,20 @@
 
 #include "bridge/guest_pointer.h"
 #include "bridge/gx_gpu_thread.h"
+#include "bridge/input_latency.h"
 #include "config/window_placement.h"
 #include "cpu/game_clock.h"
 #include "diagnostics/fatal_report.h"
+#include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
-#include "input/input_latency.h"
 #include "input/keyboard_mouse.h"
 #include "input/mouse_look.h"
+#include "memory/system_registers.h"
 #include "ochre.h"
-#include "os/verbose_trace.h"
 #include "overlay/settings_overlay.h"
 #include "platform/environment.h"
 #include "platform/precise_sleep.h"
 #include "platform/scoped_flag.h"
-#include "registers/system_registers.h"
 #include "video/vi_state.h"
 
 std::atomic<bool> g_ochreFrameActive{false};
