@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "gx/gx_copy.h"
-#include "ochre/pass/recording.h"
+#include "ochre/core/render_target.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/stream_writer.h"
 #include "vi.h"

@@ -3,6 +3,7 @@
 #include "ochre/api/register_shadow.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
+#include "ochre/pass/batch.h"
 #include "ochre/staging/staging.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/pipeline_config.h"

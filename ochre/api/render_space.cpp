@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"

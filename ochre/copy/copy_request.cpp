@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ochre/core/render_target.h"
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/stream_control.h"

@@ -1,5 +1,7 @@
 // Copies to the screen. The picture never reaches guest memory: each address keeps a texture, and
 // the one that the video hardware is told to show becomes the window's picture.
+#include "ochre/copy/display_copy.h"
+
 #include <algorithm>
 #include <unordered_map>
 
@@ -7,18 +9,42 @@
 #include "ochre/copy/copy_request.h"
 #include "ochre/core/config.h"
 #include "ochre/core/gpu_mutex.h"
+#include "ochre/device/device.h"
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/texture_factory.h"
 
 namespace ochre::gx {
 namespace {
 
+// The framebuffer copy that is shown.
+struct DisplayCopySource {
+  gfx::TexturePtr texture;
+  wgpu::BindGroup copyBindGroup;  // for the copy pipeline; made when the texture is first shown
+  u32 width = 0;
+  u32 height = 0;
+};
+// Never destroyed: the GPU library may be gone when the process ends.
+DisplayCopySource& g_shown = *new DisplayCopySource;
+
 // By address of the copy. Games use two or three, so entries stay.
 std::unordered_map<const void*, DisplayCopySource>& TrackedDisplayCopies() {
   static auto& copies = *new std::unordered_map<const void*, DisplayCopySource>;
   return copies;
+}
+
+// Shows g_shown from now on.
+void ShowCopy() {
+  DisplayCopySource& source = g_shown;
+  const gfx::TexturePtr& texture = source.texture;
+  if (texture == nullptr) return;
+  if (!source.copyBindGroup) {
+    source.copyBindGroup =
+        webgpu::create_copy_bind_group(texture->view, webgpu::present_source().sampler);
+  }
+  webgpu::set_present_source_override(source.copyBindGroup, texture->texture,
+                                      {texture->width, texture->height, texture->depth},
+                                      texture->format);
 }
 
 // `lines`: only the first rows of the source; 0 = all.
@@ -37,7 +63,7 @@ void CopyDisplay(bool clear, u32 lines) {
   const gfx::Size size = current_render_scale().Apply(
       copyWidth, static_cast<u32>(std::max(copyHeight * rows / sourceHeight, u64{1})));
 
-  DisplayCopySource& target = g_gxState.displayCopySource;
+  DisplayCopySource& target = g_shown;
   if (target.texture == nullptr || gfx::Size{target.width, target.height} != size) {
     target.texture = gfx::new_render_texture(size.width, size.height, GX_TF_RGBA8, "Display Copy");
     target.copyBindGroup = nullptr;
@@ -59,12 +85,17 @@ void CopyDisplay(bool clear, u32 lines) {
   request.clampTop = g_gxState.copyClamp & 1;
   request.clampBottom = g_gxState.copyClamp & 2;
   gfx::resolve_pass(request);
-  set_display_copy_present_source();
+  ShowCopy();
 }
 
 }  // namespace
 
-void forget_tracked_display_copies() { TrackedDisplayCopies().clear(); }
+void forget_shown_copy() { g_shown = {}; }
+
+void clear_display_copy_cache() {
+  forget_shown_copy();
+  TrackedDisplayCopies().clear();
+}
 
 }  // namespace ochre::gx
 
@@ -74,9 +105,9 @@ void GXCopyDisp(void*, bool clear) { ochre::gx::CopyDisplay(clear, 0); }
 
 void GXCopyDispTracked(void* destination, bool clear, u32 lines) {
   ochre::gx::DisplayCopySource& tracked = ochre::gx::TrackedDisplayCopies()[destination];
-  g_gxState.displayCopySource = tracked;
+  ochre::gx::g_shown = tracked;
   ochre::gx::CopyDisplay(clear, lines);
-  tracked = g_gxState.displayCopySource;
+  tracked = ochre::gx::g_shown;
 }
 
 void GXCopyDispTrackedWithParams(void* destination, bool clear, u32 lines, u16 left, u16 top,
@@ -92,7 +123,7 @@ bool GXSelectTrackedDisplayCopy(const void* destination) {
   const auto& copies = ochre::gx::TrackedDisplayCopies();
   const auto tracked = copies.find(destination);
   if (tracked == copies.end() || tracked->second.texture == nullptr) return false;
-  g_gxState.displayCopySource = tracked->second;
-  ochre::gx::set_display_copy_present_source();
+  ochre::gx::g_shown = tracked->second;
+  ochre::gx::ShowCopy();
   return true;
 }

@@ -87,6 +87,8 @@ void serialize_pipeline_caches();
 bool create_surface();
 void release_surface();
 bool refresh_surface(bool recreate);
+// Called before a resize replaces the targets, for those who keep something made of them.
+extern void (*g_beforeTargetsChange)();
 void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHeight, bool force);
 // Shrinks a texture, keeping its shape, to what the device can make. 0: not known.
 gfx::Size limit_texture_size(gfx::Size size, u32 maximum);
@@ -98,7 +100,6 @@ wgpu::PresentMode best_present_mode(const wgpu::SurfaceCapabilities& capabilitie
 // ---- Render textures and what is presented ----
 
 void create_frame_buffers(gfx::Size size);
-gfx::Size frame_buffer_size();  // any thread; zero before there is one
 TextureWithSampler create_render_texture(u32 width, u32 height, bool multisampled);
 TextureWithSampler create_depth_texture(gfx::Size size, u32 samples);
 void create_copy_pipeline();

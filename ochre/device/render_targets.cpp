@@ -1,5 +1,6 @@
 // The textures that frames are drawn into, and the pipeline that copies one to the window.
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
 
 namespace ochre::webgpu {
@@ -46,7 +47,6 @@ struct PresentSourceOverride {
   PresentSource source;
 };
 PresentSourceOverride g_presentSourceOverride;
-std::atomic<gfx::Size> g_frameBufferSize{};
 
 wgpu::Sampler CreateLinearSampler(const char* label) {
   wgpu::SamplerDescriptor descriptor;
@@ -118,10 +118,9 @@ void create_frame_buffers(gfx::Size size) {
   g_frameBufferResolved = create_render_texture(size.width, size.height, false);
   g_depthBuffer = create_depth_texture(size, g_graphicsConfig.msaaSamples);
   g_CopyBindGroup = create_copy_bind_group(present_source());
-  g_frameBufferSize = gfx::Size{g_frameBuffer.size.width, g_frameBuffer.size.height};
+  gfx::set_frame_buffer({g_frameBuffer.size.width, g_frameBuffer.size.height},
+                        g_graphicsConfig.msaaSamples);
 }
-
-gfx::Size frame_buffer_size() { return g_frameBufferSize; }
 
 void create_copy_pipeline() {
   wgpu::BindGroupLayoutEntry entries[2];

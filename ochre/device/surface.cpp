@@ -8,15 +8,16 @@
 #include <variant>
 
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/core/video_interface.h"
 #include "ochre/device/device.h"
 #include "ochre/device/names.h"
-#include "ochre/frame/frame.h"
-#include "ochre/staging/gpu_objects.h"
-#include "ochre/texture/copy_texture_cache.h"
 #include "ochre/window/window.h"
 
 namespace ochre::webgpu {
+
+void (*g_beforeTargetsChange)() = nullptr;
+
 namespace {
 
 constexpr Module Log{"ochre::gpu"};
@@ -173,7 +174,11 @@ gfx::Size limit_render_size(gfx::Size wanted, u32 maxTextureSize) {
 }
 
 void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHeight, bool force) {
-  if (!g_surface || !g_device) return;
+  if (!g_surface || !g_device) {
+    // Nothing is drawn, but sizes are still asked for.
+    gfx::set_frame_buffer({fbWidth, fbHeight}, g_graphicsConfig.msaaSamples);
+    return;
+  }
   if (fbWidth == 0 || fbHeight == 0 || surfaceWidth == 0 || surfaceHeight == 0) return;
   const gfx::Size configured = vi::configured_fb_size();
   const gfx::Size size = limit_render_size(
@@ -187,8 +192,7 @@ void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHe
       sameTargets && surface.width == surfaceWidth && surface.height == surfaceHeight;
   if (unchanged && !force) return;
   if (!unchanged) {
-    gx::clear_display_copy_cache();
-    gfx::clear_caches();
+    if (g_beforeTargetsChange != nullptr) g_beforeTargetsChange();
     clear_present_source_override();
   }
   surface.width = surfaceWidth;

@@ -2,13 +2,17 @@
 
 #include <atomic>
 
+#include "ochre/copy/display_copy.h"
 #include "ochre/copy/efb_ram.h"
 #include "ochre/core/config.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
+#include "ochre/pass/batch.h"
 #include "ochre/pass/encoding.h"
 #include "ochre/pass/frame_worker.h"
+#include "ochre/pass/recording.h"
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_database.h"
@@ -16,6 +20,8 @@
 #include "ochre/pipeline/preparation.h"
 #include "ochre/present/frame_capture.h"
 #include "ochre/present/present_statistics.h"
+#include "ochre/present/presentation.h"
+#include "ochre/staging/gpu_objects.h"
 #include "ochre/staging/staging_set.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/pipeline_state.h"
@@ -23,6 +29,7 @@
 #include "ochre/texture/copy_conversion.h"
 #include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/palette_conversion.h"
+#include "ochre/texture/texture_bind.h"
 #include "ochre/window/window.h"
 #include "platform/precise_sleep.h"
 
@@ -36,7 +43,7 @@ constexpr Module Log{"ochre::gfx"};
 struct FrameState {
   bool initialized = false;
   std::atomic<bool> open{false};
-  std::atomic<u32> number{0};
+  u32 number = 0;
   wgpu::Texture drawnTo;  // the EFB texture that holds a finished frame
   u64 uploadedBytes = 0;  // texture bytes at the end of the frame before
 };
@@ -47,19 +54,6 @@ thread_local bool t_pumpsWindowEvents = true;
 
 // Guest code that runs while a frame waits to end may end the frame itself.
 thread_local bool t_ending = false;
-
-// The upload ranges of the batch that is gone. 9-20: positions to texture coordinates.
-void ForgetStagedArrays() {
-  for (u32 attribute = GX_VA_POS; attribute <= GX_VA_TEX7; ++attribute)
-    gx::g_gxState.arrays[attribute].staged = {};
-}
-
-void UploadAndEncode(const StagingSet& staging, const wgpu::CommandEncoder& encoder,
-                     std::vector<RenderPass>& passes) {
-  staging.Upload();
-  begin_pipeline_waits();
-  encode_passes(encoder, passes);
-}
 
 // Repairs the surface and follows the window's size. When an image is being presented, the next
 // frame does it.
@@ -73,7 +67,11 @@ void FollowWindow() {
     g_surfaceRecreatePending = false;
   }
   if (window::native_resize_pending()) window::pump_events();
-  window::sync_frame_buffer_size();
+  if (const auto size = window::take_new_size()) {
+    const window::SurfaceLock surfaceLock;
+    webgpu::resize_swapchain(size->fbWidth, size->fbHeight, size->nativeFbWidth,
+                             size->nativeFbHeight, false);
+  }
 }
 
 void OpenFirstPass() {
@@ -96,6 +94,16 @@ void PublishStatistics(const StagingSet& staging) {
   g_frame.uploadedBytes = uploaded;
 }
 
+// Everything that encoding one frame needs.
+struct SealedFrame {
+  u32 number = 0;
+  std::vector<RenderPass> passes;
+  std::unique_ptr<StagingSet> staging;
+  present::ImageRequest image;
+  u64 targetNanos = 0;  // when it should be shown; 0: at once
+  u64 startNanos = 0;
+};
+
 SealedFrame Seal() {
   SealedFrame frame;
   frame.startNanos = static_cast<u64>(platform::SteadyNanos());
@@ -109,7 +117,6 @@ SealedFrame Seal() {
   frame.image.overlay = imgui::render_frame_data();
   PublishStatistics(open_staging());
   end_pipeline_frame();
-  ForgetStagedArrays();
   frame.passes = take_passes();
   frame.staging = take_staging();
   g_frame.drawnTo = webgpu::g_frameBuffer.texture;
@@ -117,11 +124,34 @@ SealedFrame Seal() {
   return frame;
 }
 
+// Uploads, encodes, submits and publishes.
+void EncodeSealedFrame(SealedFrame& frame, bool threaded) {
+  webgpu::fail_if_device_lost();
+  const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
+  encode_batch(*frame.staging, encoder, frame.passes);
+  efb_ram::encode_async_downloads(encoder);
+  const auto capture = present::encode_frame_capture(encoder, frame.image.source, frame.number);
+  present::PresentationJob job;
+  job.image = present::compose(encoder, frame.image);
+  job.frame = frame.number;
+  job.targetNanos = frame.targetNanos;
+  submit_staging_commands(encoder.Finish());
+  frame.passes.clear();
+  return_staging(std::move(frame.staging));
+
+  after_submit();
+  if (capture) present::complete_frame_capture(*capture);
+  present::add_encode_cost(static_cast<u64>(platform::SteadyNanos()) - frame.startNanos);
+  if (job.image == nullptr) return;
+  std::vector<present::PresentationJob> jobs;
+  jobs.push_back(std::move(job));
+  present::publish_presentations(std::move(jobs), threaded);
+}
+
 }  // namespace
 
 void set_efb_persistence(bool persistent) { g_efbPersistent = persistent; }
 void set_thread_event_pump(bool pumps) { t_pumpsWindowEvents = pumps; }
-u32 current_frame() { return g_frame.number; }
 bool frame_open() { return g_frame.open; }
 
 void initialize() {
@@ -136,6 +166,10 @@ void initialize() {
   start_pipeline_database();
   const RendererLock lock(renderer_gpu_mutex());
   g_frame.initialized = true;
+  webgpu::g_beforeTargetsChange = [] {
+    gx::forget_shown_copy();
+    clear_caches();
+  };
 }
 
 void shutdown() {
@@ -151,6 +185,10 @@ void shutdown() {
   efb_ram::shutdown();
   tex_copy_conv::shutdown();
   gx::shutdown();
+  gx::clear_display_copy_cache();
+  gx::clear_copy_texture_cache();
+  gfx::g_boundTextures = {};
+  webgpu::g_beforeTargetsChange = nullptr;
   shutdown_pipeline_cache();
   stop_pipeline_database();
   gx::fifo::forget_pipeline_states();
@@ -165,7 +203,7 @@ bool begin_frame() {
   if (g_frame.open) return true;
   webgpu::fail_if_device_lost();
   FollowWindow();
-  ++g_frame.number;
+  begin_frame_number(++g_frame.number);
   webgpu::clear_present_source_override();
   drop_unused_bind_groups();
   gx::enforce_copy_texture_budget();
@@ -190,64 +228,11 @@ void end_frame() {
   SealedFrame frame = Seal();
   lock.unlock();
   if (frame_worker_running()) {
-    hand_to_frame_worker(std::move(frame));
+    const auto shared = std::make_shared<SealedFrame>(std::move(frame));
+    hand_to_frame_worker([shared] { EncodeSealedFrame(*shared, true); });
   } else {
-    encode_sealed_frame(std::move(frame), false);
+    EncodeSealedFrame(frame, false);
   }
-}
-
-void encode_sealed_frame(SealedFrame frame, bool threaded) {
-  webgpu::fail_if_device_lost();
-  const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
-  UploadAndEncode(*frame.staging, encoder, frame.passes);
-  efb_ram::encode_async_downloads(encoder);
-  const auto capture = present::encode_frame_capture(encoder, frame.image.source, frame.number);
-  present::PresentationJob job;
-  job.image = present::compose(encoder, frame.image);
-  job.frame = frame.number;
-  job.targetNanos = frame.targetNanos;
-  submit_staging_commands(encoder.Finish());
-  frame.passes.clear();
-  return_staging(std::move(frame.staging));
-
-  after_submit();
-  if (capture) present::complete_frame_capture(*capture);
-  present::add_encode_cost(static_cast<u64>(platform::SteadyNanos()) - frame.startNanos);
-  if (job.image == nullptr) return;
-  std::vector<present::PresentationJob> jobs;
-  jobs.push_back(std::move(job));
-  present::publish_presentations(std::move(jobs), threaded);
-}
-
-void split_staging_batch() {
-  wait_worker_idle(false);
-  {
-    const RendererLock lock(renderer_gpu_mutex());
-    if (!g_frame.open) return;
-    webgpu::fail_if_device_lost();
-    end_pipeline_frame();
-    std::vector<RenderPass> passes = take_passes();
-    const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
-    UploadAndEncode(open_staging(), encoder, passes);
-    submit_staging_commands(encoder.Finish());
-  }
-  after_submit();
-  const RendererLock lock(renderer_gpu_mutex());
-  begin_staging_batch();
-  ForgetStagedArrays();
-  begin_pipeline_frame();
-  reopen_pass();
-}
-
-void ensure_staging_space(const StagingRequest& request) {
-  const auto fits = [&request] {
-    const RendererLock lock(renderer_gpu_mutex());
-    return staging_has_space(request);
-  };
-  if (fits()) return;
-  if (RendererMutex::DepthOfThisThread() == 0) split_staging_batch();
-  if (!fits())
-    throw StagingCapacityError("GPU operation still exceeds staging capacity after submission");
 }
 
 void abort_frame() {
@@ -255,12 +240,10 @@ void abort_frame() {
   const RendererLock lock(renderer_gpu_mutex());
   if (!g_frame.open) return;
   take_passes();
-  leave_offscreen();
   end_pipeline_frame();
   efb_ram::cancel();
   efb_ram::abort_async();
   begin_staging_batch();
-  ForgetStagedArrays();
   g_frame.open = false;
 }
 
@@ -270,14 +253,3 @@ void after_submit() {
 }
 
 }  // namespace ochre::gfx
-
-namespace ochre {
-
-void submit_staging_commands(const wgpu::CommandBuffer& commands) {
-  const std::lock_guard lock(g_queueSubmitMutex);
-  webgpu::g_queue.Submit(1, &commands);
-}
-
-u64 wait_for_frame_worker_sealed() { return 0; }
-
-}  // namespace ochre

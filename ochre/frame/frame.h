@@ -4,8 +4,6 @@
 // either at once or by the frame worker while the next frame is being recorded.
 #pragma once
 
-#include <webgpu/webgpu_cpp.h>
-
 #include "platform/types.h"
 
 namespace ochre::gfx {
@@ -28,14 +26,3 @@ void set_thread_event_pump(bool pumps);
 void after_submit();
 
 }  // namespace ochre::gfx
-
-namespace ochre {
-
-// Submits under g_queueSubmitMutex.
-void submit_staging_commands(const wgpu::CommandBuffer& commands);
-
-// How long the caller waited until the frame before was sealed. The thread that ends a frame
-// seals it, so there is never anything to wait for.
-u64 wait_for_frame_worker_sealed();
-
-}  // namespace ochre

@@ -11,6 +11,7 @@
 #include "ochre/device/device.h"
 #include "ochre/frame/frame.h"
 #include "ochre/input/input.h"
+#include "ochre/interface/events.h"
 #include "ochre/overlay/imgui_overlay.h"
 #include "ochre/overlay/system_information.h"
 #include "ochre/pass/frame_worker.h"
@@ -140,7 +141,7 @@ OchreInfo ochre_initialize(int, char**, OchreConfig* config) {
 
 const OchreEvent* ochre_update() {
   if (!std::exchange(g_inputStarted, true)) input::initialize();
-  return window::poll_events();
+  return poll_events();
 }
 
 void ochre_shutdown() {

@@ -4,7 +4,6 @@
 // encoded.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <variant>
 #include <vector>
@@ -13,6 +12,7 @@
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/draw_data.h"
 #include "ochre/pipeline/efb_clear.h"
+#include "ochre/staging/pass_preparation.h"
 
 namespace ochre::gfx {
 
@@ -44,7 +44,7 @@ struct RenderPass {
   PassTarget target;
   bool clear = false;  // to black, far away; else continues what is there
   bool persistent = false;
-  std::vector<std::function<void(const wgpu::CommandEncoder&)>> preparations;
+  std::vector<PassPreparation> preparations;
   std::vector<Command> commands;
   std::optional<ClosingCopy> copy;
 };
@@ -56,7 +56,6 @@ void open_frame_pass(bool clear, const webgpu::Viewport& viewport,
 void reopen_pass();  // continues the last pass's target after its batch was submitted
 std::vector<RenderPass> take_passes();
 bool pass_open();
-void leave_offscreen();  // the open frame was dropped
 void forget_pass_targets();
 
 }  // namespace ochre::gfx

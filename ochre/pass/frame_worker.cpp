@@ -4,12 +4,11 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <optional>
 #include <thread>
+#include <utility>
 
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
-#include "ochre/stream/stream_control.h"
 #include "platform/thread.h"
 
 namespace ochre::gfx {
@@ -21,7 +20,7 @@ struct FrameWorker {
   std::mutex mutex;
   std::condition_variable changed;
   std::thread thread;
-  std::optional<SealedFrame> frame;  // under mutex, as the next two
+  std::function<void()> frame;  // under mutex, as the next two
   bool busy = false;
   bool stop = false;
   std::atomic<u32> threadId{0};
@@ -31,9 +30,9 @@ FrameWorker& g_frameWorker = *new FrameWorker;
 std::atomic<void (*)()> g_waitCallback{nullptr};
 
 // A frame that cannot be encoded leaves the GPU in an unknown state, and nobody could catch it.
-void Encode(SealedFrame frame) {
+void Encode(const std::function<void()>& frame) {
   try {
-    encode_sealed_frame(std::move(frame), true);
+    frame();
   } catch (const std::exception& error) {
     Log.fatal("Encoding a frame failed: {}", error.what());
   }
@@ -46,10 +45,10 @@ void WorkerMain() {
   while (true) {
     g_frameWorker.changed.wait(lock, [] { return g_frameWorker.stop || g_frameWorker.frame; });
     if (!g_frameWorker.frame) return;
-    SealedFrame frame = std::move(*g_frameWorker.frame);
-    g_frameWorker.frame.reset();
+    std::function<void()> frame = std::exchange(g_frameWorker.frame, nullptr);
     lock.unlock();
-    Encode(std::move(frame));
+    Encode(frame);
+    frame = nullptr;  // releases what the frame held
     lock.lock();
     g_frameWorker.busy = false;
     g_frameWorker.changed.notify_all();
@@ -76,10 +75,10 @@ void stop_frame_worker() {
 
 bool frame_worker_running() { return g_frameWorker.thread.joinable(); }
 
-void hand_to_frame_worker(SealedFrame frame) {
+void hand_to_frame_worker(std::function<void()> encodeFrame) {
   {
     const std::lock_guard lock(g_frameWorker.mutex);
-    g_frameWorker.frame = std::move(frame);
+    g_frameWorker.frame = std::move(encodeFrame);
     g_frameWorker.busy = true;
   }
   g_frameWorker.changed.notify_all();

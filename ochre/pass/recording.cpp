@@ -1,18 +1,18 @@
 #include "ochre/pass/recording.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 
 #include "ochre/core/config.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
+#include "ochre/pass/batch.h"
 #include "ochre/pass/frame_record.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/staging/staging.h"
 #include "ochre/texture/copy_conversion.h"
-#include "ochre/window/window.h"
 
 namespace ochre::gfx {
 
@@ -31,15 +31,6 @@ struct Recording {
   ClipRect scissor;
 };
 Recording g_recording;
-
-// What other threads ask about the open pass.
-struct PassFacts {
-  std::atomic<s32> index{-1};
-  std::atomic<Size> targetSize{};
-  std::atomic<u32> samples{0};
-  std::atomic<bool> offscreen{false};
-};
-PassFacts g_facts;
 
 PassTarget FrameBufferTarget() {
   const webgpu::TextureWithSampler& color = webgpu::g_frameBuffer;
@@ -68,15 +59,17 @@ PassTarget OffscreenTarget(Size size) {
   return target;
 }
 
+void ClosePass() {
+  if (pass_open()) g_recording.passes.back().preparations = take_pass_preparations();
+}
+
 RenderPass& OpenPass(const PassTarget& target, bool clear) {
+  ClosePass();
   RenderPass& pass = g_recording.passes.emplace_back();
   pass.target = target;
   pass.clear = clear;
   g_recording.target = target;
-  g_facts.index = static_cast<s32>(g_recording.passes.size()) - 1;
-  g_facts.targetSize = target.size;
-  g_facts.samples = target.samples;
-  g_facts.offscreen = target.offscreen;
+  set_open_target({target.size, target.samples, target.offscreen});
   return pass;
 }
 
@@ -195,11 +188,10 @@ void open_frame_pass(bool clear, const webgpu::Viewport& viewport, const ClipRec
 void reopen_pass() { RecordState(OpenPass(PassTarget(g_recording.target), false)); }
 
 std::vector<RenderPass> take_passes() {
-  g_facts.index = -1;
+  ClosePass();
+  clear_open_target();
   return std::exchange(g_recording.passes, {});
 }
-
-void leave_offscreen() { g_facts.offscreen = false; }
 
 void forget_pass_targets() { g_recording.target = PassTarget(); }
 
@@ -231,31 +223,6 @@ void set_scissor(const ClipRect& rect) {
   if (pass == nullptr || rect == g_recording.scissor) return;
   g_recording.scissor = rect;
   pass->commands.emplace_back(rect);
-}
-
-bool queue_pass_preparation(std::function<void(const wgpu::CommandEncoder&)> work) {
-  if (!pass_open()) return false;
-  g_recording.passes.back().preparations.push_back(std::move(work));
-  return true;
-}
-
-// ---- Any thread ----
-
-u32 get_sample_count() {
-  return g_facts.index >= 0 ? g_facts.samples.load() : webgpu::g_graphicsConfig.msaaSamples;
-}
-
-bool is_offscreen() { return g_facts.offscreen; }
-
-Size get_frame_buffer_size() {
-  const Size size = webgpu::frame_buffer_size();
-  if (size.width != 0) return size;
-  const OchreWindowSize window = window::get_window_size();
-  return {window.fbWidth, window.fbHeight};
-}
-
-Size get_render_target_size() {
-  return g_facts.index >= 0 ? g_facts.targetSize.load() : get_frame_buffer_size();
 }
 
 // ---- Changing passes ----

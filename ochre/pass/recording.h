@@ -5,7 +5,6 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <optional>
 #include <string_view>
 
@@ -34,13 +33,7 @@ void push_draw_command(gx::DrawData draw);
 void set_viewport(const webgpu::Viewport& viewport);
 void set_scissor(const ClipRect& rect);
 
-// ---- The frame, any thread ----
-
-u32 current_frame();
-u32 get_sample_count();  // of the open pass, else as configured
-bool is_offscreen();
-Size get_frame_buffer_size();   // of the EFB as it is rendered
-Size get_render_target_size();  // of the open pass, else of the EFB
+// ---- Targets ----
 
 // Draws into a target of its own until end_offscreen. Self.
 void begin_offscreen(u32 width, u32 height);
@@ -71,11 +64,7 @@ struct ResolveRequest {
 // Ends the open pass with the copy and continues the EFB in a new one. Self.
 void resolve_pass(const ResolveRequest& request);
 
-// ---- GPU work before the open pass ----
-
-// Runs when the pass is encoded, on the encoding thread, before its draws; once, in this order.
-// False: no pass is open, nothing was kept.
-bool queue_pass_preparation(std::function<void(const wgpu::CommandEncoder&)> work);
+// ---- Diagnostics ----
 
 // For GPU debuggers; there is nothing to do in this build.
 void push_debug_group(std::string_view name);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "ochre/core/render_target.h"
 #include "ochre/core/video_interface.h"
 #include "ochre/pass/recording.h"
 #include "ochre/state/gx_state.h"

@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "ochre/pipeline/bind_pipeline.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/staging/staging.h"

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ochre/device/device.h"
+#include "ochre/pipeline/bind_pipeline.h"
 #include "ochre/staging/gpu_objects.h"
 
 namespace ochre::gfx::clear {

@@ -9,7 +9,6 @@
 #include "ochre/pipeline/texture_group.h"
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/texture/copy_texture_cache.h"
 
 namespace ochre::gx {
 namespace {
@@ -77,13 +76,11 @@ void shutdown() {
   DestroyTextureGroupObjects();
   clear_shader_module_cache();
   sPipelineLayout = nullptr;
-  g_gxState.textures = {};
   g_gxState.tluts = {};
   GXTexObj_ unbound{};
   unbound.image0 = ~0u;
   unbound.format = kFormatFromImage0;
   g_gxState.loadedTexObjs.fill(unbound);
-  clear_copy_texture_cache();
 }
 
 wgpu::RenderPipeline create_pipeline(const PipelineConfig& config) {

@@ -17,9 +17,9 @@
 
 #include "ochre/core/config.h"
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/device/blob_cache.h"
 #include "ochre/device/device.h"
-#include "ochre/pass/recording.h"
 #include "ochre/pipeline/efb_clear.h"
 #include "ochre/pipeline/pipeline_cache_write.h"
 #include "ochre/state/pipeline_config.h"

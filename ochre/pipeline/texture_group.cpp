@@ -6,11 +6,12 @@
 #include <cstring>
 #include <type_traits>
 
+#include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
-#include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/state/gx_state.h"
+#include "ochre/texture/texture_bind.h"
 
 namespace ochre::gx {
 
@@ -90,7 +91,7 @@ static_assert(sizeof(GroupKey) == 176 && std::has_unique_object_representations_
 GroupKey MakeKey(const ShaderInfo& info) {
   GroupKey key{info.texMapsUsed, info.indTexMaps, {}, {}, {}, {}};
   for (u32 map = 0; map < kTexMapCount; ++map) {
-    const gfx::TextureBind& bind = g_gxState.textures[map];
+    const gfx::TextureBind& bind = gfx::g_boundTextures[map];
     if (((key.maps | key.indirectMaps) >> map & 1) == 0 || !bind.texture) continue;
     key.views[map] = reinterpret_cast<u64>(bind.texture->view.Get());
     key.mode0[map] = bind.texObj.mode0;
@@ -105,7 +106,7 @@ wgpu::BindGroup CreateGroup(const GroupKey& key) {
   Entries entries = EmptyEntries();
   for (u32 map = 0; map < kTexMapCount; ++map) {
     if (key.views[map] == 0) continue;
-    const gfx::TextureBind& bind = g_gxState.textures[map];
+    const gfx::TextureBind& bind = gfx::g_boundTextures[map];
     entries[2 * map].textureView = bind.texture->view;
     entries[2 * map + 1].sampler = gfx::sampler_ref(bind.get_descriptor());
   }

@@ -11,7 +11,6 @@
 #include <thread>
 
 #include "ochre/core/log.h"
-#include "ochre/frame/frame.h"
 #include "ochre/present/present_statistics.h"
 #include "ochre/present/presentation.h"
 #include "ochre/window/window.h"

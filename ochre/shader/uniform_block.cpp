@@ -9,6 +9,7 @@
 #include "ochre/staging/staging.h"
 #include "ochre/state/key_queries.h"
 #include "ochre/state/uniform_members.h"
+#include "ochre/texture/texture_bind.h"
 #include "ochre/texture/texture_object.h"
 
 namespace ochre::gx {
@@ -106,13 +107,15 @@ const Matrix3x4& NormalMatrix(u8 id) {
   return g_gxState.pnMtx[id == kCurrentMatrix ? std::min<u32>(g_gxState.currentPnMtx, 9) : id].nrm;
 }
 
+// As the uniform block wants them; most draws share the lights of the one before.
 const std::array<Light, 8>& ShaderLights() {
-  if (g_gxState.lightsChanged) {
-    std::transform(g_gxState.lights.begin(), g_gxState.lights.end(), g_gxState.shaderLights.begin(),
-                   prepare_shader_light);
-    g_gxState.lightsChanged = false;
+  static std::array<Light, 8> prepared;
+  static u32 epoch = 0;
+  if (epoch != g_gxState.lightsEpoch) {
+    std::ranges::transform(g_gxState.lights, prepared.begin(), prepare_shader_light);
+    epoch = g_gxState.lightsEpoch;
   }
-  return g_gxState.shaderLights;
+  return prepared;
 }
 
 Vec4 ChannelColor(u32 index) {
@@ -202,7 +205,7 @@ f32 RenderScaleBias(const gfx::TextureBind& bind) {
 }
 
 Vec4 TexSizeBias(u32 map) {
-  const gfx::TextureBind& bind = get_texture(map);
+  const gfx::TextureBind& bind = gfx::g_boundTextures[map];
   const GXTexObj_& object = bind.texObj;
   const f32 bias = static_cast<f32>(static_cast<s8>(object.mode0 >> 9 & 0xFF)) / 32;
   return {static_cast<f32>(gfx::width_of(object)), static_cast<f32>(gfx::height_of(object)),

@@ -2,15 +2,12 @@
 
 #include <xxhash.h>
 
-#include <chrono>
 #include <cstring>
 #include <unordered_map>
 #include <vector>
 
+#include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
-#include "ochre/pass/encoding.h"
-#include "ochre/pass/recording.h"
-#include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/staging/staging.h"
 #include "ochre/state/shader_info.h"
 
@@ -23,7 +20,6 @@ wgpu::BindGroup g_staticBindGroup;
 namespace {
 
 constexpr u32 kUnusedFrames = 60;
-constexpr std::chrono::milliseconds kPipelineWaitPerFrame{4};
 constexpr size_t kMostUniformGroups = 4096;
 
 struct CachedBindGroup {
@@ -116,8 +112,6 @@ wgpu::BindGroup CreateUniformGroup(u32 offset) {
   return CreateGroup("Uniform Bind Group", g_uniformBindGroupLayout, {entry});
 }
 
-thread_local std::chrono::steady_clock::time_point t_pipelineDeadline{};
-
 }  // namespace
 
 void create_shared_objects() {
@@ -188,27 +182,6 @@ void drop_unused_bind_groups() {
   std::erase_if(g_bindGroups, [frame](const auto& entry) {
     return frame - entry.second.lastUse > kUnusedFrames;
   });
-}
-
-void begin_pipeline_waits() { t_pipelineDeadline = {}; }
-
-bool bind_pipeline(u64 id, const wgpu::RenderPassEncoder& pass, u64& bound, bool persistent) {
-  if (id == bound) return true;
-  wgpu::RenderPipeline pipeline;
-  if (!skip_unready_pipelines()) {
-    if (!wait_pipeline(id, pipeline)) return false;
-  } else if (persistent) {
-    if (!wait_pipeline_for_persistent_pass(id, pipeline)) return false;
-  } else {
-    // All draws of a frame share the wait, so that many new pipelines cost no more than one.
-    if (t_pipelineDeadline == std::chrono::steady_clock::time_point{}) {
-      t_pipelineDeadline = std::chrono::steady_clock::now() + kPipelineWaitPerFrame;
-    }
-    if (!wait_pipeline_until(id, pipeline, t_pipelineDeadline)) return false;
-  }
-  pass.SetPipeline(pipeline);
-  bound = id;
-  return true;
 }
 
 }  // namespace ochre::gfx

@@ -11,6 +11,10 @@
 
 namespace ochre::gfx {
 
+void create_shared_objects();  // after staging exists
+void destroy_shared_objects();
+void drop_unused_bind_groups();  // every frame begin
+
 extern wgpu::BindGroupLayout g_staticBindGroupLayout;
 extern wgpu::BindGroupLayout g_uniformBindGroupLayout;
 extern wgpu::BindGroup g_staticBindGroup;
@@ -24,10 +28,5 @@ void clear_caches();
 
 // Makes the staged uniform block at this offset group 1. Encoding thread.
 void bind_uniform(const wgpu::RenderPassEncoder& pass, u32 offset);
-
-// Binds a registered pipeline on the encoding thread, unless `bound` says that it is. False: it is
-// not ready and the player prefers a missing draw to a wait; draws of persistent passes are always
-// waited for.
-bool bind_pipeline(u64 id, const wgpu::RenderPassEncoder& pass, u64& bound, bool persistent);
 
 }  // namespace ochre::gfx

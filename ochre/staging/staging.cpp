@@ -154,7 +154,6 @@ std::pair<std::span<u8>, Range> map_uniform(u64 size) {
   return {g_open->uniform.Append(size, staging_uniform_bytes(size)), range};
 }
 
-u32 align_uniform(u32 size) { return static_cast<u32>(AlignUp(size, g_uniformAlignment)); }
 u64 staging_uniform_bytes(u64 size) { return AlignUp(size, g_uniformAlignment); }
 u64 staging_storage_bytes(u64 size) { return AlignUp(size, g_storageAlignment); }
 
@@ -182,3 +181,12 @@ bool staging_has_space(const StagingRequest& request) {
 u64 staging_epoch() { return g_epoch; }
 
 }  // namespace ochre::gfx
+
+namespace ochre {
+
+void submit_staging_commands(const wgpu::CommandBuffer& commands) {
+  const std::lock_guard lock(g_queueSubmitMutex);
+  webgpu::g_queue.Submit(1, &commands);
+}
+
+}  // namespace ochre

@@ -40,18 +40,11 @@ Range push_uniform(const u8* bytes, u64 size);
 std::pair<std::span<u8>, Range> map_uniform(u64 size);
 
 // A size as it counts in its buffer, padding included. Any thread.
-u32 align_uniform(u32 size);
 u64 staging_uniform_bytes(u64 size);
 u64 staging_storage_bytes(u64 size);
 
 // False: not in this batch. Throws StagingCapacityError when no batch could take it.
 bool staging_has_space(const StagingRequest& request);
-// Makes room, submitting the frame so far if need be. Takes the mutex itself.
-void ensure_staging_space(const StagingRequest& request);
-// Submits the frame recorded so far and goes on in a fresh batch on the same targets. The caller
-// must NOT hold the GPU mutex. A refused draw is decoded again after it.
-void split_staging_batch();
-
 // Changes with every fresh batch: ranges of an older one are stale.
 u64 staging_epoch();
 
@@ -61,3 +54,10 @@ extern wgpu::Buffer g_indexBuffer;  // u16
 extern wgpu::Buffer g_storageBuffer;
 
 }  // namespace ochre::gfx
+
+namespace ochre {
+
+// Submits under g_queueSubmitMutex. Any thread.
+void submit_staging_commands(const wgpu::CommandBuffer& commands);
+
+}  // namespace ochre

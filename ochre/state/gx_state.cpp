@@ -17,7 +17,7 @@ u32 next_gx_state_epoch() {
   return ++epoch;
 }
 
-GXState::GXState() : stateEpoch(next_gx_state_epoch()) {
+GXState::GXState() : lightsEpoch(next_gx_state_epoch()), stateEpoch(next_gx_state_epoch()) {
   for (u32 i = 0; i < kMaxTexGens; ++i) tcgs[i].src = GX_TG_TEX0 + i;
   bpRegs[0x00] = 0xFF000000;
   bpRegs[0xFE] = 0x00FFFFFF;

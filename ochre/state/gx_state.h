@@ -11,7 +11,6 @@
 
 #include <array>
 #include <bitset>
-#include <unordered_map>
 
 #include "gx/gx_objects.h"
 #include "ochre/core/geometry.h"
@@ -56,8 +55,7 @@ struct GXState {
   std::array<ColorChannelConfig, 4> colorChannelConfig{};
   std::array<ColorChannelState, 4> colorChannelState{};
   std::array<Light, 8> lights{};
-  std::array<Light, 8> shaderLights{};  // as the uniform block wants them, when !lightsChanged
-  bool lightsChanged = true;
+  u32 lightsEpoch = 0;  // changes with `lights`
   u32 xfReg1000 = 0;
   u32 dualTexReg = 0;  // bit 0: post-transform matrices are on
   std::array<f32, 2> zScaleOffset{1, 0};
@@ -129,7 +127,6 @@ struct GXState {
   u32 lastVtxFmt = GX_MAX_VTXFMT;               // GX_MAX_VTXFMT: none
 
   // ---- Textures ----
-  std::array<gfx::TextureBind, kTexMapCount> textures;  // resolved for the current draw
   std::array<GXTexObj_, kTexMapCount> loadedTexObjs{};
   std::array<TlutSlot, kTlutCount> tluts{};
 
@@ -153,9 +150,6 @@ struct GXState {
   std::array<u8, 7> copyVFilter{};
   u32 copyClamp = 0;
   u32 dispCopyFrame2Field = 0;
-  std::unordered_map<const void*, CopyTextureRef> copyTexturesByAddress;  // the latest per address
-  std::unordered_map<CopyTextureKey, CopyTextureRef, CopyTextureKeyHash> copyTextures;
-  DisplayCopySource displayCopySource;
 
   // ---- Change tracking ----
   bool stateDirty = true;
@@ -171,9 +165,6 @@ extern GXState& g_gxState;
 
 // Counts changes of the vertex layout as the producer sees it (GXOchreVtxStateEpoch).
 extern u64 g_gxVtxStateEpoch;
-
-// `map` is 0-7.
-inline gfx::TextureBind& get_texture(u32 map) { return g_gxState.textures[map]; }
 
 // Every write that can change a draw calls one of these.
 inline void mark_dirty() { g_gxState.stateDirty = true; }

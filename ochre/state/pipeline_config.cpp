@@ -5,7 +5,7 @@
 #include <set>
 
 #include "ochre/core/log.h"
-#include "ochre/pass/recording.h"
+#include "ochre/core/render_target.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_size.h"
 

@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "ochre/staging/staging.h"
 #include "ochre/state/key_queries.h"
 #include "ochre/state/uniform_members.h"
 
@@ -198,7 +197,7 @@ ShaderInfo build_shader_info(const ShaderConfig& config) {
   u32 size = 0;
   VisitUniformMembers(info, std::span<const ColorChannelConfig, 4>(config.colorChannels),
                       [&](UniformMember member, u32) { size += UniformMemberSize(member, info); });
-  info.uniformSize = gfx::align_uniform(size);
+  info.uniformSize = size;
   if (info.uniformSize > kMaxUniformSize) {
     Log.fatal("Uniform size exceeds maximum: {} > {}", info.uniformSize, kMaxUniformSize);
   }

@@ -44,8 +44,8 @@ struct ShaderInfo {
   u8 posMtxCount = 0;
   u8 nrmMtxCount = 0;
   bool indexedMtx = false;  // all ten position slots are there, so vertices may choose
-  u32 uniformSize = 0;      // aligned as the device wants it
-  u8 flags = 0;             // kInfo* and the primitive class in bits 3-4
+  u32 uniformSize = 0;
+  u8 flags = 0;  // kInfo* and the primitive class in bits 3-4
 };
 
 constexpr u8 kInfoFog = 1 << 0;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "gx/gx_enums.h"
-#include "ochre/core/geometry.h"
+#include "platform/types.h"
 
 namespace ochre::gx {
 
@@ -17,7 +17,6 @@ struct ArrayState {
   u32 size = 0;
   u8 stride = 0;
   bool littleEndian = true;
-  gfx::Range staged;  // upload in the current staging batch; size 0: not uploaded
 };
 
 }  // namespace ochre::gx

@@ -11,6 +11,7 @@
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/cp_decoder.h"
 #include "ochre/stream/draw_decoder.h"
+#include "ochre/stream/draw_recorder.h"
 #include "ochre/stream/host_operations.h"
 #include "ochre/stream/xf_decoder.h"
 
@@ -29,7 +30,7 @@ Step LoadXf(ByteReader& reader) {
 }
 
 void InvalidateVertexArrays() {
-  for (u32 attr = GX_VA_POS; attr <= GX_VA_TEX7; ++attr) g_gxState.arrays[attr].staged = {};
+  forget_staged_arrays();
   mark_dirty();
 }
 

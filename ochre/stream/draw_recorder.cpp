@@ -1,5 +1,6 @@
 #include "ochre/stream/draw_recorder.h"
 
+#include <array>
 #include <vector>
 
 #include "ochre/core/never_destroyed.h"
@@ -24,6 +25,18 @@ struct Draw {
   u16 count;
   u32 size;  // of the vertices in bytes
 };
+
+// Uploads of the batch `epoch`, by attribute; size 0: not uploaded.
+struct StagedArrays {
+  u64 epoch = 0;
+  std::array<gfx::Range, kAttrCount> ranges{};
+};
+StagedArrays s_staged;
+
+gfx::Range& StagedArray(u32 attr) {
+  if (s_staged.epoch != gfx::staging_epoch()) s_staged = {gfx::staging_epoch()};
+  return s_staged.ranges[attr];
+}
 
 bool IsIndexed(u32 attr) {
   return g_gxState.vtxDesc[attr] == GX_INDEX8 || g_gxState.vtxDesc[attr] == GX_INDEX16;
@@ -51,9 +64,8 @@ bool HasSpace(const Draw& draw, bool merged) {
     const PipelineState& state = resolve_pipeline_state(draw.primitive, draw.format);
     request.uniform = gfx::staging_uniform_bytes(state.info.uniformSize);
     for (u32 attr = GX_VA_POS; attr <= GX_VA_TEX7; ++attr) {
-      const ArrayState& array = g_gxState.arrays[attr];
-      if (IsIndexed(attr) && array.staged.size == 0) {
-        request.storage += gfx::staging_storage_bytes(ArraySize(array));
+      if (IsIndexed(attr) && StagedArray(attr).size == 0) {
+        request.storage += gfx::staging_storage_bytes(ArraySize(g_gxState.arrays[attr]));
       }
     }
   }
@@ -85,11 +97,12 @@ BindGroupRanges StageArrays() {
   BindGroupRanges ranges;
   for (u32 attr = GX_VA_POS; attr <= GX_VA_TEX7; ++attr) {
     if (!IsIndexed(attr)) continue;
-    ArrayState& array = g_gxState.arrays[attr];
-    if (array.staged.size == 0) {
-      array.staged = gfx::push_storage(static_cast<const u8*>(array.data), ArraySize(array));
+    gfx::Range& staged = StagedArray(attr);
+    if (staged.size == 0) {
+      const ArrayState& array = g_gxState.arrays[attr];
+      staged = gfx::push_storage(static_cast<const u8*>(array.data), ArraySize(array));
     }
-    ranges.arrayRanges[attr - GX_VA_POS] = array.staged;
+    ranges.arrayRanges[attr - GX_VA_POS] = staged;
   }
   return ranges;
 }
@@ -129,6 +142,9 @@ void RecordUnmerged(const Draw& draw) {
 }
 
 }  // namespace
+
+void forget_staged_array(u32 attr) { s_staged.ranges[attr] = {}; }
+void forget_staged_arrays() { s_staged = {}; }
 
 u32 current_vertex_size(GXVtxFmt format) {
   if (g_gxState.lastVtxFmt != format) {

@@ -18,4 +18,8 @@ u32 current_vertex_size(GXVtxFmt format);
 bool record_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices, u16 count,
                  bool mayMerge);
 
+// Vertex arrays go up once in a batch, until the game changes them.
+void forget_staged_array(u32 attr);
+void forget_staged_arrays();
+
 }  // namespace ochre::gx::fifo

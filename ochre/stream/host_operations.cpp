@@ -9,6 +9,7 @@
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/decoder.h"
+#include "ochre/stream/draw_recorder.h"
 #include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/texture_resolve.h"
 
@@ -61,7 +62,7 @@ Step SetArray(ByteReader& reader, u32 attr) {
   array.data = data;
   array.size = size;
   array.littleEndian = littleEndian;
-  array.staged = {};
+  forget_staged_array(attr);
   mark_pipeline_changed();
   return Step::Next;
 }

@@ -6,7 +6,7 @@
 #include <xxhash.h>
 
 #include "ochre/core/never_destroyed.h"
-#include "ochre/pass/recording.h"
+#include "ochre/core/render_target.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/state/gx_state.h"

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "ochre/core/log.h"
-#include "ochre/frame/frame.h"
+#include "ochre/pass/batch.h"
 #include "ochre/staging/staging.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/stream_queue.h"
@@ -35,7 +35,6 @@ void StartDecoder() {
             platform::SetCurrentThreadPriority(platform::ThreadPriority::AboveNormal);
             s_decoderThreadId = platform::CurrentThreadId();
           },
-      .beforeChunk = [] { wait_for_frame_worker_sealed(); },
       .process = [](const u8* data, u32 size) { process_all(data, size, true); },
   });
   Log.report(OCHRE_LOG_INFO,
@@ -103,7 +102,6 @@ void drain() {
     sync();
     return;
   }
-  wait_for_frame_worker_sealed();
   if (get_buffer_size() == 0) return;
   DetachedBytes bytes;
   bytes.Decode();
@@ -138,7 +136,6 @@ void sync() {
   }
   hand_off();
   if (s_queue != nullptr) s_queue->Sync();
-  wait_for_frame_worker_sealed();
 }
 
 void set_async_enabled(bool enabled) { s_asyncEnabled = enabled; }

@@ -96,7 +96,6 @@ void StreamQueue::Run(const Callbacks& callbacks) {
 
     std::exception_ptr failure;
     try {
-      callbacks.beforeChunk();
       callbacks.process(chunk.data, chunk.size);
     } catch (...) {
       failure = std::current_exception();

@@ -19,7 +19,6 @@ class StreamQueue {
  public:
   struct Callbacks {  // all run on the decoder thread
     std::function<void()> initializeThread;
-    std::function<void()> beforeChunk;
     std::function<void(const u8* data, u32 size)> process;
   };
 

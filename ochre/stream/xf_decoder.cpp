@@ -63,7 +63,7 @@ void LoadLight(u32 address, u32 count, const WordSource& words) {
     if (word == 3) light.color = ColorFromWord(words[i]);
     if (word > 3) (*vectors[(word - 4) / 3])[(word - 4) % 3] = words.Float(i);
   }
-  g_gxState.lightsChanged = true;
+  g_gxState.lightsEpoch = next_gx_state_epoch();
   mark_dirty();
 }
 

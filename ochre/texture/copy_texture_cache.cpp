@@ -10,8 +10,7 @@
 #include <vector>
 
 #include "ochre/core/log.h"
-#include "ochre/device/device.h"
-#include "ochre/pass/recording.h"
+#include "ochre/core/render_target.h"
 #include "ochre/texture/texture_object.h"
 #include "ochre/texture/texture_resolve.h"
 
@@ -87,9 +86,8 @@ u64 BudgetMiB() {
 // Calls visit(destination, record) for every record of either map.
 template <class Visit>
 void ForEachRecord(Visit visit) {
-  for (const auto& [destination, record] : g_gxState.copyTexturesByAddress)
-    visit(destination, record);
-  for (const auto& [key, record] : g_gxState.copyTextures) visit(key.destination, record);
+  for (const auto& [destination, record] : g_copyTextures.byAddress) visit(destination, record);
+  for (const auto& [key, record] : g_copyTextures.byKey) visit(key.destination, record);
 }
 
 struct IdleDestination {
@@ -123,6 +121,8 @@ std::vector<IdleDestination> FindIdleDestinations() {
 
 }  // namespace
 
+CopyTextures& g_copyTextures = *new CopyTextures;  // never destroyed: the GPU library may be gone
+
 bool copy_ref_matches_texobj(const CopyTextureRef& record, const GXTexObj_& object) {
   const gfx::TextureShape shape = gfx::shape_of(object);
   if (record.texture == nullptr || shape.width != record.width || shape.height != record.height)
@@ -140,13 +140,13 @@ void mark_copy_texture_sampled(const void* destination, CopyTextureRef& record) 
     other.sampled = true;
   };
   mark(record);
-  if (const auto latest = g_gxState.copyTexturesByAddress.find(destination);
-      latest != g_gxState.copyTexturesByAddress.end()) {
+  if (const auto latest = g_copyTextures.byAddress.find(destination);
+      latest != g_copyTextures.byAddress.end()) {
     mark(latest->second);
   }
   if (const auto keyed =
-          g_gxState.copyTextures.find({destination, record.width, record.height, record.format});
-      keyed != g_gxState.copyTextures.end()) {
+          g_copyTextures.byKey.find({destination, record.width, record.height, record.format});
+      keyed != g_copyTextures.byKey.end()) {
     mark(keyed->second);
   }
 }
@@ -154,12 +154,11 @@ void mark_copy_texture_sampled(const void* destination, CopyTextureRef& record) 
 const CopyTextureRef* find_copy_texture_for_texobj(const GXTexObj_& object) {
   const void* data = DataOf(object);
   if (data == nullptr) return nullptr;
-  const auto latest = g_gxState.copyTexturesByAddress.find(data);
-  if (latest == g_gxState.copyTexturesByAddress.end()) return nullptr;
+  const auto latest = g_copyTextures.byAddress.find(data);
+  if (latest == g_copyTextures.byAddress.end()) return nullptr;
   const gfx::TextureShape shape = gfx::shape_of(object);
-  if (const auto exact =
-          g_gxState.copyTextures.find({data, shape.width, shape.height, shape.format});
-      exact != g_gxState.copyTextures.end() && exact->second.texture != nullptr) {
+  if (const auto exact = g_copyTextures.byKey.find({data, shape.width, shape.height, shape.format});
+      exact != g_copyTextures.byKey.end() && exact->second.texture != nullptr) {
     mark_copy_texture_sampled(data, exact->second);
     return &exact->second;
   }
@@ -172,34 +171,17 @@ const CopyTextureRef* find_copy_texture_for_texobj(const GXTexObj_& object) {
 }
 
 void evict_copy_texture(const void* destination) {
-  g_gxState.copyTexturesByAddress.erase(destination);
-  std::erase_if(g_gxState.copyTextures,
+  g_copyTextures.byAddress.erase(destination);
+  std::erase_if(g_copyTextures.byKey,
                 [&](const auto& item) { return item.first.destination == destination; });
   prune_copy_texture_pool(destination);
 }
 
 void clear_copy_texture_cache() {
-  g_gxState.copyTexturesByAddress.clear();
-  g_gxState.copyTextures.clear();
+  g_copyTextures.byAddress.clear();
+  g_copyTextures.byKey.clear();
   prune_copy_texture_pool(nullptr);
-  g_gxState.displayCopySource = {};
-  forget_tracked_display_copies();
   clear_texture_caches();
-}
-
-void clear_display_copy_cache() { g_gxState.displayCopySource = {}; }
-
-void set_display_copy_present_source() {
-  DisplayCopySource& source = g_gxState.displayCopySource;
-  const gfx::TexturePtr& texture = source.texture;
-  if (texture == nullptr) return;
-  if (!source.copyBindGroup) {
-    source.copyBindGroup =
-        webgpu::create_copy_bind_group(texture->view, webgpu::present_source().sampler);
-  }
-  webgpu::set_present_source_override(source.copyBindGroup, texture->texture,
-                                      {texture->width, texture->height, texture->depth},
-                                      texture->format);
 }
 
 void enforce_copy_texture_budget() {
@@ -222,7 +204,7 @@ void enforce_copy_texture_budget() {
                "[copy-budget] {} MiB in {} copy destinations ({} keyed copies), budget {} MiB; all "
                "live textures: {} "
                "({} MiB)",
-               live / kMiB, g_gxState.copyTexturesByAddress.size(), g_gxState.copyTextures.size(),
+               live / kMiB, g_copyTextures.byAddress.size(), g_copyTextures.byKey.size(),
                budget / kMiB, gfx::g_liveTextureCount.load(), gfx::g_liveTextureBytes / kMiB);
   }
   if (live <= budget) return;

@@ -3,7 +3,8 @@
 #include <xxhash.h>
 
 #include "ochre/core/log.h"
-#include "ochre/pass/recording.h"
+#include "ochre/core/render_target.h"
+#include "ochre/staging/pass_preparation.h"
 #include "ochre/texture/palette_conversion.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"

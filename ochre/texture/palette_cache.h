@@ -10,6 +10,7 @@
 
 #include "ochre/state/texture_records.h"
 #include "ochre/texture/byte_buffer.h"
+#include "ochre/texture/copy_texture_cache.h"
 
 namespace ochre::gfx {
 

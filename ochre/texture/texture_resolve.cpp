@@ -11,6 +11,7 @@
 #include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/palette_cache.h"
 #include "ochre/texture/snapshot_cache.h"
+#include "ochre/texture/texture_bind.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"
 #include "platform/environment.h"
@@ -179,7 +180,7 @@ void resolve_sampled_textures(const ShaderInfo& info) {
   for (u32 map = 0; map < kTexMapCount; ++map) {
     if ((info.texMapsUsed >> map & 1) == 0) continue;
     caches.sampledSinceInvalidation = true;
-    gfx::TextureBind& bind = g_gxState.textures[map];
+    gfx::TextureBind& bind = gfx::g_boundTextures[map];
     bind.texObj = g_gxState.loadedTexObjs[map];
     bind.texture = Resolve(bind.texObj);
     if (bind.texture == nullptr) {

@@ -9,7 +9,7 @@
 
 namespace ochre::gx {
 
-// Writes g_gxState.textures of the maps that `info` names.
+// Writes g_boundTextures of the maps that `info` names.
 void resolve_sampled_textures(const ShaderInfo& info);
 
 // The game rewrote textures in guest memory: the next draw must look again. Called often, and free

@@ -97,7 +97,7 @@ void set_display_mode(OchreDisplayMode mode) {
   if (change != Change::kDone) return;
   g_state.displayMode = mode;
   g_state.nativeResizePending = true;
-  Warn(push_custom_event(CustomEvent::kResize), "Failed to queue fullscreen resize event: {}");
+  Warn(push_resize_request(), "Failed to queue fullscreen resize event: {}");
 }
 
 void set_window_size(u32 width, u32 height) {
@@ -123,7 +123,7 @@ void set_background_input(bool enabled) {
 void request_frame_buffer_resize() {
   if (get_sdl_window() == nullptr) return;
   g_state.nativeResizePending = true;
-  Warn(push_custom_event(CustomEvent::kResize), "Failed to push SDL event for future resize: {}");
+  Warn(push_resize_request(), "Failed to push SDL event for future resize: {}");
 }
 
 void set_frame_buffer_scale(f32 scale) {

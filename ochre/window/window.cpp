@@ -6,7 +6,6 @@
 
 #include "ochre/core/config.h"
 #include "ochre/core/video_interface.h"
-#include "ochre/device/device.h"
 #include "ochre/window/frame_buffer_size.h"
 #include "ochre/window/window_state.h"
 
@@ -193,10 +192,10 @@ bool native_window_size_matches(u32 width, u32 height) {
   return size.nativeFbWidth == width && size.nativeFbHeight == height;
 }
 
-void sync_frame_buffer_size() {
+std::optional<OchreWindowSize> take_new_size() {
   g_state.nativeResizePending = false;
   const OchreWindowSize size = get_window_size();
-  if (SameSize(size, g_state.syncedSize)) return;
+  if (SameSize(size, g_state.syncedSize)) return std::nullopt;
   if (size.scale != g_state.syncedSize.scale && g_state.syncedSize.scale > 0) {
     Log.report(OCHRE_LOG_INFO, "Display scale changed to {}", size.scale);
   }
@@ -207,9 +206,7 @@ void sync_frame_buffer_size() {
                                      SDL_LOGICAL_PRESENTATION_DISABLED);
     SDL_SetRenderScale(g_state.renderer, size.scale, size.scale);
   }
-  const SurfaceLock surfaceLock;
-  webgpu::resize_swapchain(size.fbWidth, size.fbHeight, size.nativeFbWidth, size.nativeFbHeight,
-                           false);
+  return size;
 }
 
 bool get_present_aspect_ratio(f32& aspect) {

@@ -3,6 +3,8 @@
 // Main thread, except where a line says otherwise.
 #pragma once
 
+#include <optional>
+
 #include "ochre.h"
 
 struct SDL_Renderer;
@@ -21,13 +23,11 @@ void shutdown();
 
 // ---- Every frame ----
 
-// The list ends with OCHRE_NONE and stays valid until the next call. Blocks while the game is
-// paused.
-const OchreEvent* poll_events();
 void pump_events();
 bool is_paused();
-// Resizes the render targets when the window or the game's frame buffer changed.
-void sync_frame_buffer_size();
+// The window's size when it, or the size of the game's frame buffer, changed since the last call:
+// the render targets must follow.
+std::optional<OchreWindowSize> take_new_size();
 
 // ---- Any thread ----
 
@@ -64,8 +64,9 @@ void set_present_surface_fill(bool fill);
 void lock_present_aspect_ratio(int width, int height);
 void unlock_present_aspect_ratio();
 
-enum class CustomEvent : u32 { kResize = 0 };
-bool push_custom_event(CustomEvent event);
+// An event that makes the host look at the window's size again.
+bool push_resize_request();
+bool is_resize_request(const SDL_Event& event);
 
 // Around surface work. Holds no lock on this system; g_surfaceMutex orders the threads.
 struct SurfaceLock {

@@ -19,7 +19,6 @@ struct WindowState {
   OchreDisplayMode displayMode = OCHRE_DISPLAY_WINDOWED;
   OchreWindowSize syncedSize{};  // the one that the render targets were made for
   bool gotFocus = false;         // the window has had input focus once
-  bool lastPaused = false;
 
   // Any thread.
   std::atomic<SDL_Window*> window{nullptr};

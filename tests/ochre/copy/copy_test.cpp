@@ -13,6 +13,7 @@
 #include "ochre/copy/guest_encoding.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/stream_control.h"
+#include "ochre/texture/copy_texture_cache.h"
 #include "tests/ochre/support/test_renderer.h"
 #include "tests/ochre/support/textured_commands.h"
 
@@ -180,7 +181,7 @@ TEST_F(Copy, DrawsKeepTheCopyThatTheySampled) {
   EXPECT_EQ(s_renderer->FrameBuffer().At(3, 3), (Color{0x80, 0x80, 0x80, 0x80}));
   GXDestroyCopyTex(memory.data());
   ochre::gx::fifo::drain();
-  EXPECT_FALSE(ochre::gx::g_gxState.copyTexturesByAddress.contains(memory.data()));
+  EXPECT_FALSE(ochre::gx::g_copyTextures.byAddress.contains(memory.data()));
 }
 
 // Palettes bound from guest memory have no identity of their own: both draws are in one pass.
@@ -243,7 +244,7 @@ TEST_F(Copy, FiltersRowsAndHalvesTheSize) {
   GXSetTexCopySrc(0, 0, 64, 64);
   GXSetTexCopyDst(32, 32, GX_TF_RGBA8, true);
   GXCopyTex(halved.data(), false);
-  const auto& copies = ochre::gx::g_gxState.copyTexturesByAddress;
+  const auto& copies = ochre::gx::g_copyTextures.byAddress;
   const wgpu::Texture filteredTexture = copies.at(filtered.data()).texture->texture;
   const wgpu::Texture halvedTexture = copies.at(halved.data()).texture->texture;
   s_renderer->EndFrame();
@@ -262,7 +263,7 @@ TEST_F(Copy, FiltersRowsAndHalvesTheSize) {
 TEST_F(Copy, IdleCopiesAreDroppedOverTheBudget) {
   constexpr u32 kCopies = 64;
   const std::span<u8> memory = GuestMemory(kCopies);  // only the addresses count
-  const auto& copies = ochre::gx::g_gxState.copyTexturesByAddress;
+  const auto& copies = ochre::gx::g_copyTextures.byAddress;
   s_renderer->BeginFrame();
   for (u8& destination : memory) CopyTexture(&destination, 0, 0, 640, 528, GX_TF_RGBA8);
   s_renderer->EndFrame();
@@ -296,7 +297,7 @@ TEST_F(Copy, FollowsTheRenderScale) {
   Fill(0, 0, 16, 16, kRed);
   Fill(8, 0, 8, 16, kGreen);
   CopyTexture(memory.data(), 0, 0, 16, 16, GX_CTF_R8);
-  const auto& record = ochre::gx::g_gxState.copyTexturesByAddress.at(memory.data());
+  const auto& record = ochre::gx::g_copyTextures.byAddress.at(memory.data());
   EXPECT_EQ(record.texture->width, 32u);
   EXPECT_EQ(record.texture->height, 32u);
   s_renderer->EndFrame();

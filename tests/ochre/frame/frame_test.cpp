@@ -6,6 +6,7 @@
 
 #include "ochre/frame/frame.h"
 #include "ochre/pass/recording.h"
+#include "ochre/staging/pass_preparation.h"
 #include "ochre/staging/staging_set.h"
 #include "ochre/texture/texture_factory.h"
 #include "ochre/window/window.h"

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "ochre/core/render_target.h"
 #include "ochre/pass/recording.h"
 #include "platform/precise_sleep.h"
 #include "tests/ochre/support/command_bytes.h"

@@ -12,6 +12,7 @@
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/staging/staging_set.h"
 #include "ochre/state/vertex_size.h"
+#include "ochre/texture/texture_bind.h"
 
 namespace ochre::test {
 namespace {
@@ -222,7 +223,7 @@ void SetTexture(u32 map, u32 width, u32 height, std::span<const Rgba> texels) {
   webgpu::g_queue.WriteTexture(&target, texels.data(), texels.size_bytes(), &layout,
                                &descriptor.size);
 
-  gfx::TextureBind& bind = gx::g_gxState.textures[map];
+  gfx::TextureBind& bind = gfx::g_boundTextures[map];
   bind.texture =
       std::make_shared<gfx::TextureRef>(texture, texture.CreateView(), nullptr, width, height,
                                         descriptor.format, 1, gfx::kHostTextureFormat);

@@ -135,10 +135,8 @@ TEST_F(DrawTest, UploadsArraysOnceUntilTheyChange) {
   EXPECT_EQ(drawAfter({}), 1);
   EXPECT_EQ(drawAfter(CommandBytes().U8(0x48)), 2);
   g_gxState.arrays[GX_VA_POS].data = nullptr;
-  g_gxState.arrays[GX_VA_POS].staged = {};
-  drawAfter({});
-  EXPECT_EQ(g_gxState.arrays[GX_VA_POS].staged.size,
-            0);  // nothing was read through the null pointer
+  EXPECT_EQ(drawAfter(CommandBytes().U8(0x48)), 3);
+  EXPECT_EQ(g_renderer.storageBytes, 2 * sizeof(data));  // none through the null pointer
 }
 
 TEST_F(DrawTest, SplitsAFullBatchAndGoesOn) {

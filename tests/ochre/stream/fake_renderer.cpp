@@ -5,14 +5,16 @@
 #include "ochre/api/register_shadow.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/core/video_interface.h"
-#include "ochre/frame/frame.h"
+#include "ochre/pass/batch.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/pipeline_config.h"
 #include "ochre/stream/decoder.h"
+#include "ochre/stream/draw_recorder.h"
 #include "ochre/stream/stream_writer.h"
 #include "ochre/texture/copy_texture_cache.h"
 #include "ochre/texture/texture_resolve.h"
@@ -37,6 +39,7 @@ void ResetRenderer() {
   ochre::gx::g_gxState = {};
   ochre::gx::g_shadow = {};
   ochre::gx::fifo::init();
+  ochre::gx::fifo::forget_staged_arrays();
   ochre::gx::fifo::set_host_callback(nullptr);
 }
 
@@ -60,7 +63,6 @@ RendererMutex& renderer_gpu_mutex() {
   static RendererMutex mutex;
   return mutex;
 }
-u64 wait_for_frame_worker_sealed() { return 0; }
 gfx::Size vi::configured_fb_size() { return g_renderer.frameBuffer; }
 
 }  // namespace ochre
@@ -105,8 +107,11 @@ Range push_indices(const u8* bytes, u64 size) {
   g_renderer.indices.insert(g_renderer.indices.end(), indices, indices + size / 2);
   return {offset, u32(size)};
 }
-Range push_storage(const u8*, u64 size) { return {256 * ++g_renderer.storagePushes, u32(size)}; }
-u32 align_uniform(u32 size) { return (size + 255) & ~255u; }
+Range push_storage(const u8*, u64 size) {
+  g_renderer.storageBytes += size;
+  return {256 * ++g_renderer.storagePushes, u32(size)};
+}
+u64 staging_epoch() { return g_renderer.splits + 1; }
 u64 staging_uniform_bytes(u64 size) { return size; }
 u64 staging_storage_bytes(u64 size) { return size; }
 bool staging_has_space(const StagingRequest& request) {

@@ -29,6 +29,7 @@ struct FakeRenderer {
   std::vector<const void*> evictedCopies;
   std::vector<std::string> log;
   u32 storagePushes = 0;
+  u64 storageBytes = 0;
   u32 textureInvalidations = 0;
   u32 splits = 0;
   u32 pipelineRequests = 0;

@@ -175,8 +175,11 @@ TEST(StreamQueueTest, KeepsOrderAndBlocksWhenFull) {
   std::atomic<bool> go{false};
   queue->Start({
       .initializeThread = [] {},
-      .beforeChunk = [&] { go.wait(false); },
-      .process = [&](const u8* data, u32) { order.push_back(data[0]); },
+      .process =
+          [&](const u8* data, u32) {
+            go.wait(false);
+            order.push_back(data[0]);
+          },
   });
   std::atomic<u32> pushed{0};
   std::jthread producer([&] {
@@ -201,7 +204,6 @@ TEST(StreamQueueTest, ThrowsTheDecodersFailureOnce) {
   StreamQueue* queue = new StreamQueue;
   queue->Start({
       .initializeThread = [] {},
-      .beforeChunk = [] {},
       .process = [](const u8*, u32) { throw std::runtime_error("broken"); },
   });
   queue->Push(StreamBuffer(16));

@@ -9,6 +9,7 @@
 
 #include "ochre/device/device.h"
 #include "ochre/frame/frame.h"
+#include "ochre/staging/staging.h"
 
 namespace test {
 

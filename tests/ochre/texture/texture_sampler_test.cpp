@@ -4,8 +4,7 @@
 #include <memory>
 
 #include "ochre/device/device.h"
-#include "ochre/state/texture_records.h"
-#include "ochre/texture/texture_ref.h"
+#include "ochre/texture/texture_bind.h"
 
 namespace ochre::gfx {
 namespace {

@@ -1,10 +1,11 @@
+#include "ochre/texture/texture_bind.h"
+
 #include <algorithm>
 #include <cmath>
 
+#include "ochre/core/never_destroyed.h"
 #include "ochre/device/device.h"
 #include "ochre/state/key_queries.h"
-#include "ochre/state/texture_records.h"
-#include "ochre/texture/texture_ref.h"
 
 namespace ochre::gfx {
 namespace {
@@ -42,6 +43,11 @@ u16 Anisotropy(u32 gameLevel) {
 }
 
 }  // namespace
+
+namespace {
+NeverDestroyed<std::array<TextureBind, gx::kTexMapCount>> s_boundTextures;
+}
+std::array<TextureBind, gx::kTexMapCount>& g_boundTextures = s_boundTextures.value;
 
 wgpu::SamplerDescriptor TextureBind::get_descriptor() const {
   const u32 mode = texObj.mode0;

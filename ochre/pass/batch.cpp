@@ -1,0 +1,50 @@
+#include "ochre/pass/batch.h"
+
+#include "ochre/core/gpu_mutex.h"
+#include "ochre/device/device.h"
+#include "ochre/pass/encoding.h"
+#include "ochre/pass/frame_worker.h"
+#include "ochre/pipeline/bind_pipeline.h"
+#include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/staging/staging_set.h"
+
+namespace ochre::gfx {
+
+void encode_batch(const StagingSet& staging, const wgpu::CommandEncoder& encoder,
+                  std::vector<RenderPass>& passes) {
+  staging.Upload();
+  begin_pipeline_waits();
+  encode_passes(encoder, passes);
+}
+
+void split_staging_batch() {
+  wait_worker_idle(false);
+  {
+    const RendererLock lock(renderer_gpu_mutex());
+    if (!pass_open()) return;
+    webgpu::fail_if_device_lost();
+    end_pipeline_frame();
+    std::vector<RenderPass> passes = take_passes();
+    const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
+    encode_batch(open_staging(), encoder, passes);
+    submit_staging_commands(encoder.Finish());
+  }
+  webgpu::g_instance.ProcessEvents();
+  const RendererLock lock(renderer_gpu_mutex());
+  begin_staging_batch();
+  begin_pipeline_frame();
+  reopen_pass();
+}
+
+void ensure_staging_space(const StagingRequest& request) {
+  const auto fits = [&request] {
+    const RendererLock lock(renderer_gpu_mutex());
+    return staging_has_space(request);
+  };
+  if (fits()) return;
+  if (RendererMutex::DepthOfThisThread() == 0) split_staging_batch();
+  if (!fits())
+    throw StagingCapacityError("GPU operation still exceeds staging capacity after submission");
+}
+
+}  // namespace ochre::gfx

@@ -1,0 +1,23 @@
+// A frame that outgrows the staging buffers is submitted in several batches.
+#pragma once
+
+#include <vector>
+
+#include "ochre/pass/frame_record.h"
+#include "ochre/staging/staging.h"
+
+namespace ochre::gfx {
+
+struct StagingSet;
+
+// Uploads what the passes need and encodes them. Encoding thread.
+void encode_batch(const StagingSet& staging, const wgpu::CommandEncoder& encoder,
+                  std::vector<RenderPass>& passes);
+
+// Submits the frame recorded so far and goes on in a fresh batch on the same targets. The caller
+// must NOT hold the GPU mutex. A refused draw is decoded again after it.
+void split_staging_batch();
+// Makes room, submitting the frame so far if need be. Takes the mutex itself.
+void ensure_staging_space(const StagingRequest& request);
+
+}  // namespace ochre::gfx
