@@ -30,6 +30,8 @@ Controls ReadRemote(CpuContext* c) {
   controls.pointing = lbz(Remote::kPointerState) == 2;
   controls.pointerX = Remote::pointerX;
   controls.pointerY = Remote::pointerY;
+  controls.held =
+      controls.pointing || Remote::held != 0 || controls.right != 0 || controls.ahead != 0;
   return controls;
 }
 

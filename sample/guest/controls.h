@@ -9,6 +9,7 @@ struct Controls {
   bool hop = false, dash = false, call = false, pause = false, walk = false;
   bool pointing = false;
   f32 pointerX = 0, pointerY = 0;  // -1..1, right and down, when pointing
+  bool held = true;                // false: as if the remote lay on the table
 };
 
 // One sample of the remote. Nothing is pressed when there is no new one.

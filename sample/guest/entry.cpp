@@ -48,6 +48,7 @@ G(80006320) {
     CALL(80012180);
     EndStage(c, 2);
   }
+  if (last >= 3) CALL(80012604);  // all later stages end in a game, which keeps its best score
   if (last >= 4) {
     CALL(80012360);
     EndStage(c, 4);

@@ -109,6 +109,9 @@ void WriteRound() {
   DrawBar(250, 54, 140, 4, 0x10081880);
   DrawBar(250, 54, 140 * std::min(left / Game::roundTime, 1.0f), 4, hurry ? 0xFF8070FF : kCool);
 
+  if (Game::sinceHit < 2) {
+    Write(TextAt(kHitText), 320, 66, 16, Fade(0xFF8070FF, 2 - Game::sinceHit), kCentre);
+  }
   if (Game::combo > 1 && Game::sinceCatch < 2) {
     const f32 pop = std::max(0.0f, 0.25f - Game::sinceCatch) * 60;
     Line combo;
@@ -118,13 +121,21 @@ void WriteRound() {
   }
 }
 
+// What the hop button does now.
+void WriteInvitation(u32 text, f32 top) {
+  const f32 pulse = 0.8f + 0.2f * std::sin(Game::clock * 4);
+  Write(TextAt(text), 322, top, 20, Fade(kWhite, pulse), kCentre);
+}
+
 void WriteTitle(u32 colour) {
   const f32 sway = 4 * std::sin(Game::clock * 1.2f);
   Write(TextAt(kTitleText), 326, 108 + sway, 46, colour, kCentre);
   Write(TextAt(kSubtitleText), 322, 168 + sway, 17, kSoft, kCentre);
-  Write(TextAt(kStartText), 322, 388, 20, Fade(kWhite, 0.65f + 0.35f * std::sin(Game::clock * 4)),
-        kCentre);
-  Write(TextAt(kControlsText), 322, 428, 13, kSoft, kCentre);
+  Write(TextAt(kLanternText), 322, 206 + sway, 13, kWarm, kCentre);
+  Write(TextAt(kThornText), 322, 226 + sway, 13, 0xFF9088FF, kCentre);
+  WriteInvitation(kStartText, 374);
+  Write(TextAt(kControlsText), 322, 414, 14, kSoft, kCentre);
+  Write(TextAt(kMoreControlsText), 322, 434, 14, kSoft, kCentre);
 }
 
 void WriteEnd() {
@@ -132,8 +143,7 @@ void WriteEnd() {
         Game::newBest != 0 ? kWarm : kWhite, kCentre);
   Line score;
   Write(AddNumber(score, Game::score), 326, 194, 56, kWhite, kCentre);
-  Write(TextAt(kAgainText), 322, 388, 20, Fade(kWhite, 0.65f + 0.35f * std::sin(Game::clock * 4)),
-        kCentre);
+  WriteInvitation(kAgainText, 388);
 }
 
 }  // namespace
@@ -147,7 +157,8 @@ G(80012460) {
     case Game::kOver: WriteEnd(); break;
     case Game::kPaused:
       WriteRound();
-      Write(TextAt(kPausedText), 324, 200, 40, kWhite, kCentre);
+      Write(TextAt(kPausedText), 324, 190, 40, kWhite, kCentre);
+      WriteInvitation(kGoOnText, 250);
       break;
     default: WriteRound(); break;
   }

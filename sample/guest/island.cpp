@@ -1,4 +1,6 @@
 // The ground and the rune pillars around it.
+#include <algorithm>
+
 #include "scene.h"
 
 namespace Scene {
@@ -13,8 +15,23 @@ struct Side {
 };
 constexpr Side kSides[4] = {{0, 1}, {1, 0}, {0, -1}, {-1, 0}};
 
-void DrawPillar(Vec foot, f32 turn, u32 first) {
-  constexpr f32 kFoot = 0.62f, kTop = 0.46f, kHeight = 5.2f;
+constexpr f32 kHeight = 5.2f;
+
+// How deep a pillar sinks into the water to let the viewer see the orb.
+f32 Sunk(Vec pillar) {
+  const Vec eye = Game::eye, sight = Vec(Game::orb) - eye, way = pillar - eye;
+  const f32 length = std::hypot(sight.x, sight.z);
+  if (length < 0.1f) return 0;
+  const f32 along = (way.x * sight.x + way.z * sight.z) / length,
+            aside = std::abs(way.x * sight.z - way.z * sight.x) / length;
+  const f32 before = std::clamp((length - along) / 2, 0.0f, 1.0f),
+            near = std::clamp((3 - aside) / 1.5f, 0.0f, 1.0f);
+  return (kHeight + 1) * before * near * near * (3 - 2 * near);
+}
+
+// `bottom`: where it begins, above its foot.
+void DrawPillar(Vec foot, f32 turn, u32 first, f32 bottom) {
+  constexpr f32 kFoot = 0.62f, kTop = 0.46f;
   const f32 c = std::cos(turn), s = std::sin(turn);
   const auto around = [&](f32 x, f32 y, f32 z) {
     return foot + Vec{c * x + s * z, y, c * z - s * x};
@@ -31,8 +48,9 @@ void DrawPillar(Vec foot, f32 turn, u32 first) {
     };
     corner(-1, kTop, kHeight, left, 0);
     corner(1, kTop, kHeight, right, 0);
-    corner(1, kFoot, -0.8f, right, 1.5f);
-    corner(-1, kFoot, -0.8f, left, 1.5f);
+    const f32 down = (kHeight - bottom) / kHeight, half = Blend(kTop, kFoot, down);
+    corner(1, half, bottom, right, 1.3f * down);
+    corner(-1, half, bottom, left, 1.3f * down);
   }
   // A pointed roof.
   Draw::Begin(Draw::kTriangles, 1, 12);
@@ -50,7 +68,7 @@ void DrawPillar(Vec foot, f32 turn, u32 first) {
 
 void DrawIsland(const Camera& camera) {
   UseHaze(true);
-  Draw::UseLighting(0x4A4668FF);
+  Draw::UseLighting(AtThisHour(0x4A4668FF, 0x242A54FF));
   Draw::UseDepth(Draw::kWriteDepth);
   Draw::UseBlending(Draw::kReplace);
   Draw::LoadMatrix(Draw::kModelMatrix, camera.view);
@@ -74,7 +92,7 @@ void DrawIsland(const Camera& camera) {
 
 void DrawPillars(const Camera& camera) {
   UseHaze(true);
-  Draw::UseLighting(0x8078A8FF);
+  Draw::UseLighting(AtThisHour(0x8078A8FF, 0x4A5088FF));
   Draw::UseDepth(Draw::kWriteDepth);
   Draw::UseBlending(Draw::kReplace);
   Draw::LoadMatrix(Draw::kModelMatrix, camera.view);
@@ -89,8 +107,12 @@ void DrawPillars(const Camera& camera) {
   Draw::Bind(0, {Game::Asset(Assets::kRuneTexture), 64, 64, 9});
   Draw::Pixel(0xF3, 0x3E0080);  // only what is at least half opaque
   for (u32 i = 0; i < Game::kPillars; ++i) {
-    const Vec foot = Game::Place(i);
-    DrawPillar(foot, std::atan2(foot.x, foot.z), i);
+    const Vec place = Game::Place(i);
+    const f32 sunk = Sunk(place);
+    if (sunk > kHeight) continue;
+    // The mirror image ends at the water.
+    DrawPillar(place - Vec{0, sunk, 0}, std::atan2(place.x, place.z), i,
+               camera.mirrored ? sunk : -0.8f);
   }
   Draw::Pixel(0xF3, 0x3F0000);
 
@@ -98,8 +120,10 @@ void DrawPillars(const Camera& camera) {
   BeginGlows();
   for (u32 i = 0; i < Game::kPillars; ++i) {
     const f32 pulse = 0.6f + 0.4f * std::sin(Game::clock * 1.3f + static_cast<f32>(i) * 0.8f);
-    DrawGlow(camera, Game::Place(i) + Vec{0, 3, 0}, 6.5f,
-             Shade(palette != 0 ? 0x5A3C10FF : 0x10305AFF, pulse));
+    const Vec place = Game::Place(i);
+    const f32 shown = 1 - Sunk(place) / (kHeight + 1);
+    DrawGlow(camera, place + Vec{0, 3 * shown, 0}, 6.5f,
+             Shade(palette != 0 ? 0x5A3C10FF : 0x10305AFF, pulse * shown));
   }
 }
 

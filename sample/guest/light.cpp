@@ -20,9 +20,20 @@ u32 Shade(u32 colour, f32 strength) {
   return shaded;
 }
 
+u32 MixColours(u32 a, u32 b, f32 t) {
+  u32 mixed = 0;
+  for (u32 shift = 0; shift < 32; shift += 8) {
+    const f32 value =
+        Blend(static_cast<f32>(a >> shift & 255), static_cast<f32>(b >> shift & 255), t);
+    mixed |= static_cast<u32>(value + 0.5f) << shift;
+  }
+  return mixed;
+}
+
+u32 AtThisHour(u32 dusk, u32 night) { return MixColours(dusk, night, Game::night); }
+
 void UseHaze(bool on) {
   constexpr f32 kBegin = 16, kEnd = 115;
-  constexpr u32 kColour = 0xB0687A;
   // The processor finds the distance as a / (b - depth) - c; its b has 24 bits between a half and
   // one.
   constexpr f32 kA = kFar * kNear / ((kFar - kNear) * (kEnd - kBegin));
@@ -34,7 +45,7 @@ void UseHaze(bool on) {
   Draw::Pixel(0xEF, static_cast<u32>(kB / 2 * 8388638));
   Draw::Pixel(0xF0, kShift);
   Draw::Pixel(0xF1, on ? 2 << 21 | Draw::Bits(kC) >> 12 : 0);
-  Draw::Pixel(0xF2, kColour);
+  Draw::Pixel(0xF2, AtThisHour(0xB0687AFF, 0x1C2048FF) >> 8);
 }
 
 void BeginGlows() {
@@ -46,9 +57,14 @@ void BeginGlows() {
 }
 
 void DrawGlow(const Camera& camera, Vec at, f32 size, u32 colour) {
-  const Vec p = Transform(camera.view, at);
-  const f32 half = size / 2;
+  Vec p = Transform(camera.view, at);
+  f32 half = size / 2;
   if (p.z > -kNear - half) return;
+  // Nearer by its size and as much smaller: it looks the same, but ground and water don't cut
+  // through it.
+  const f32 nearer = std::max(1 + 1.5f * half / p.z, 0.3f);
+  p = p * nearer;
+  half *= nearer;
   Draw::Begin(Draw::kQuads, 0, 4);
   Draw::Textured({p + Vec{-half, half, 0}, colour, 0, 0});
   Draw::Textured({p + Vec{half, half, 0}, colour, 1, 0});

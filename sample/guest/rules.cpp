@@ -28,7 +28,11 @@ namespace {
 using namespace Game;
 
 constexpr f32 kIslandRadius = 10.6f;
-constexpr u8 kScale[] = {72, 74, 76, 79, 81, 84, 86, 88};  // a note for each catch in a row
+constexpr u32 kMostInARow = 5;
+constexpr u8 kScale[kMostInARow] = {72, 76, 79, 84, 88};  // a note for each catch in a row
+constexpr f32 kInARow = 1;                                // seconds between them
+constexpr f32 kLight = 3;                                 // how far the lantern draws fireflies
+constexpr f32 kCalled = 7;                                // the same while they are called
 
 f32 Random() {
   seed = seed * 1664525 + 1013904223;
@@ -100,11 +104,14 @@ void EndRound(CpuContext* c) {
   CALL(80012630);
 }
 
-void ChangePhase(CpuContext* c, const Controls& controls) {
+void ChangePhase(CpuContext* c, const Controls& controls, f32 step) {
   const u32 now = phase;
-  if (now == kPlaying && controls.pause) phase = kPaused;
+  away = controls.held ? 0 : away + step;
+  if (now == kPlaying && (controls.pause || away > 1.5f)) phase = kPaused;
   if (now == kPaused && (controls.pause || controls.hop)) phase = kPlaying;
-  if ((now == kTitle || now == kOver) && controls.hop) {
+  // Who still hops when the time is up wants to see the result first.
+  constexpr f32 kResultShown = 1.5f;
+  if (controls.hop && (now == kTitle || (now == kOver && timeLeft < -kResultShown))) {
     BeginRound();
     PlayNote(c, 76, 90);
   }
@@ -164,7 +171,7 @@ void MoveTrail() {
 
 void MoveLantern(const Controls& controls, f32 step) {
   const Vec speed = orbSpeed;
-  Vec goal = Vec(orb) + Unit({speed.x, 0, speed.z}) * 2.5f;
+  Vec goal = Vec(orb) + Unit({speed.x, 0, speed.z}) * 4;
   if (controls.pointing) {
     const Matrix view = View(eye, target);
     const Vec ray{controls.pointerX * Scene::kHalfAngle * Scene::Aspect(),
@@ -185,13 +192,13 @@ void MoveLantern(const Controls& controls, f32 step) {
 // ---- Fireflies
 
 void Catch(CpuContext* c, const Firefly& firefly) {
-  combo = sinceCatch < 2 ? std::min<u32>(combo + 1, 8) : 1;
+  combo = sinceCatch < kInARow ? std::min<u32>(combo + 1, kMostInARow) : 1;
   score += 10 * combo;
   sw(Result::kScore, score);
   sinceCatch = 0;
   PlayNote(c, kScale[combo - 1], 110);
   Scatter(firefly.position, 0xFFD870FF, 10);
-  firefly.hidden = 4;
+  firefly.hidden = 6;
 }
 
 void MoveFireflies(CpuContext* c, f32 step) {
@@ -209,9 +216,12 @@ void MoveFireflies(CpuContext* c, f32 step) {
                     Vec{2.2f * std::sin(wander), 0.4f * std::sin(wander * 1.7f),
                         2.2f * std::cos(wander * 0.8f)} -
                     at);
-    if (phase == kPlaying && Length(light - at) < 3.5f)
-      wish = Unit(light + Vec{0, 0.2f, 0} - at) * 4;
-    if (callTime > 0) wish = Unit(ball - at) * 5;
+    // They flee from the orb, but nothing keeps them from the light.
+    if (phase == kPlaying) {
+      const Vec toLight = light - at, toBall = ball - at;
+      if (Length(toBall) < 3) wish = Unit({-toBall.x, 0.3f, -toBall.z}) * 5;
+      if (Length(toLight) < (callTime > 0 ? kCalled : kLight)) wish = Unit(toLight) * 4;
+    }
     Vec speed = firefly.speed;
     speed = Blend(speed, wish, 1 - std::exp(-4 * step));
     at = at + speed * step;
@@ -252,19 +262,21 @@ void MoveSparks(f32 step) {
   }
 }
 
+// It gets dark over the round.
+void MoveSun(f32 step) {
+  const f32 passed = 1 - std::max<f32>(timeLeft, 0.0f) / roundTime;
+  const f32 goal = phase == kTitle ? 0 : passed;
+  night = Blend(night, goal, 1 - std::exp(-2 * step));
+}
+
 void MoveEye(f32 step) {
   if (walking != 0) {
     eye = Vec(orb) + Vec{0, 1.1f, 0};
     target = Vec(eye) + Walk::LookDirection();
     return;
   }
+  // Pillars that come between give way.
   Vec place = Vec(orb) * 0.85f + Vec{0, 4.3f, 9.4f}, looks = Vec(orb) * 0.85f + Vec{0, 0.9f, -3.5f};
-  // Never behind the pillars, which would hide the garden: there it rises instead.
-  constexpr f32 kFurthest = 10.8f;
-  if (place.z > kFurthest) {
-    place.y += (place.z - kFurthest) * 0.5f;
-    place.z = kFurthest;
-  }
   if (phase == kTitle) {
     const f32 angle = clock * 0.07f;
     place = {9.5f * std::sin(angle), 3.4f + 0.5f * std::sin(angle * 1.3f), 9.5f * std::cos(angle)};
@@ -285,6 +297,8 @@ G(80012508) {
   clock = 0;
   seed = 2026;
   gold = 0;
+  night = 0;
+  away = 0;
   sinceHit = 10;
   sinceCatch = 10;
   orb = Vec{0, 1.2f, 2};
@@ -304,7 +318,7 @@ G(80012510) {
   const f32 step = static_cast<f32>(retraces) / 60;
   roundTime = r(4) != 0 ? kShortRound : kRound;
   const Controls controls = r(4) != 0 ? PlayByItself() : ReadRemote(c);
-  ChangePhase(c, controls);
+  ChangePhase(c, controls, step);
   if (phase == kPaused) return;
   if (controls.walk && phase == kPlaying) ChangeView(c);
   if (walking != 0) {
@@ -333,5 +347,6 @@ G(80012510) {
   MoveFireflies(c, step);
   MoveTrail();
   MoveSparks(step);
+  MoveSun(step);
   MoveEye(step);
 }

@@ -26,7 +26,8 @@ void PlaceLight(u32 number, u32 colour, f32 linear, f32 square, Vec at, const Ca
 }
 
 void PlaceLights(const Camera& camera) {
-  PlaceLight(0, 0x9C90B8FF, 0, 0, {-60, 70, -40}, camera);  // the moon and what is left of the day
+  // The moon and what is left of the day.
+  PlaceLight(0, AtThisHour(0x9C90B8FF, 0x4A58A0FF), 0, 0, {-60, 70, -40}, camera);
   PlaceLight(1, 0xFFC070FF, 0, 0.16f, Vec(Game::lantern) + Vec{0, 1.1f, 0}, camera);
 }
 

@@ -29,6 +29,8 @@ inline constexpr u32 kLightMeter = 0x80A40000;
 
 u32 Fade(u32 colour, f32 alpha);      // the colour with this alpha, 0..1
 u32 Shade(u32 colour, f32 strength);  // the colour darkened to this strength, as light needs it
+u32 MixColours(u32 a, u32 b, f32 t);
+u32 AtThisHour(u32 dusk, u32 night);  // between the two, as far as the night has fallen
 
 // Lights: squares that face the viewer, added to what is behind them. Their places are in the
 // world.

@@ -63,7 +63,6 @@ void CheckBestScore(CpuContext* c) {
 
 G(800126B0) {
   const Frame frame(c, 0x20);
-  CALL(80012604);
   CheckAssets(c);
   CheckModule(c, 0x711, kCometsName, Module::kNearPlace, 0xFFD080FF);
   CheckModule(c, 0x714, kTitleName, Module::kNearPlace, 0x80C0FFFF);

@@ -13,22 +13,14 @@ constexpr f32 kTurn = 6.2831853f;
 struct Band {
   f32 height;      // sine of the angle above the horizon
   u32 east, west;  // colours away from the sunset and towards it
+  u32 night;
 };
-constexpr Band kBands[] = {{-1.0f, 0x141430FF, 0x141430FF}, {-0.25f, 0x2C2A50FF, 0x5C4468FF},
-                           {0.0f, 0x5C4270FF, 0xFFB07AFF},  {0.06f, 0x503D74FF, 0xF2887CFF},
-                           {0.18f, 0x39346CFF, 0x9A5486FF}, {0.42f, 0x222555FF, 0x3E3270FF},
-                           {1.0f, 0x101335FF, 0x141840FF}};
+constexpr Band kBands[] = {
+    {-1.0f, 0x141430FF, 0x141430FF, 0x060818FF}, {-0.25f, 0x2C2A50FF, 0x5C4468FF, 0x0C1028FF},
+    {0.0f, 0x5C4270FF, 0xFFB07AFF, 0x20285AFF},  {0.06f, 0x503D74FF, 0xF2887CFF, 0x1A2150FF},
+    {0.18f, 0x39346CFF, 0x9A5486FF, 0x121840FF}, {0.42f, 0x222555FF, 0x3E3270FF, 0x0A0E2AFF},
+    {1.0f, 0x101335FF, 0x141840FF, 0x04061AFF}};
 constexpr u32 kSegments = 24;
-
-u32 MixColours(u32 a, u32 b, f32 t) {
-  u32 mixed = 0;
-  for (u32 shift = 0; shift < 32; shift += 8) {
-    const f32 value =
-        Blend(static_cast<f32>(a >> shift & 255), static_cast<f32>(b >> shift & 255), t);
-    mixed |= static_cast<u32>(value + 0.5f) << shift;
-  }
-  return mixed;
-}
 
 // `fromBand`: 1 leaves out what the water hides.
 void DrawDome(u32 fromBand) {
@@ -40,7 +32,8 @@ void DrawDome(u32 fromBand) {
       for (const Band& edge : {kBands[band + 1], kBands[band]}) {
         const f32 flat = std::sqrt(1 - edge.height * edge.height);
         Draw::Coloured(Vec{std::sin(angle) * flat, edge.height, std::cos(angle) * flat} * kDome,
-                       MixColours(edge.east, edge.west, towardsSunset * towardsSunset));
+                       AtThisHour(MixColours(edge.east, edge.west, towardsSunset * towardsSunset),
+                                  edge.night));
       }
     }
   }
@@ -58,10 +51,12 @@ void DrawHills() {
       const f32 height = (range == 0 ? 5.2f : 2.6f) + 2.0f * slow + 0.9f * fast;
       const Vec foot = Vec{std::sin(angle), 0, std::cos(angle)} * (range == 0 ? 86.0f : 78.0f);
       const f32 towardsSunset = 0.5f - 0.5f * std::cos(angle);
-      const u32 top = range == 0 ? MixColours(0x463866FF, 0xA8627EFF, towardsSunset)
-                                 : MixColours(0x302C52FF, 0x6E4468FF, towardsSunset);
+      const u32 top =
+          range == 0 ? AtThisHour(MixColours(0x463866FF, 0xA8627EFF, towardsSunset), 0x141A40FF)
+                     : AtThisHour(MixColours(0x302C52FF, 0x6E4468FF, towardsSunset), 0x0C1030FF);
       Draw::Coloured(foot + Vec{0, std::max(height, 0.4f), 0}, top);
-      Draw::Coloured(foot + Vec{0, -2, 0}, MixColours(top, 0xC88088FF, 0.35f));
+      Draw::Coloured(foot + Vec{0, -2, 0},
+                     MixColours(top, AtThisHour(0xC88088FF, 0x1C2450FF), 0.35f));
     }
   }
 }

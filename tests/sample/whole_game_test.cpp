@@ -76,10 +76,10 @@ struct Probe {
 };
 
 constexpr Probe kProbes[] = {
-    {"sky", 150, 15, 60, 30, {188, 106, 127}},   {"island", 380, 400, 200, 60, {63, 78, 61}},
-    {"pillar", 365, 115, 35, 60, {72, 79, 125}}, {"water", 500, 180, 150, 60, {132, 81, 120}},
-    {"orb", 470, 285, 30, 28, {58, 107, 175}},   {"score", 45, 42, 78, 26, {160, 126, 136}},
-    {"clock", 462, 24, 26, 22, {164, 129, 144}}, {"corner", 0, 440, 40, 40, {53, 68, 60}},
+    {"sky", 150, 15, 60, 30, {115, 72, 103}},    {"island", 380, 400, 200, 60, {47, 62, 57}},
+    {"pillar", 645, 105, 35, 60, {56, 69, 127}}, {"water", 450, 180, 150, 60, {78, 55, 95}},
+    {"orb", 428, 284, 28, 20, {80, 179, 253}},   {"score", 45, 42, 78, 26, {132, 112, 127}},
+    {"clock", 462, 24, 26, 22, {134, 115, 133}}, {"corner", 0, 440, 40, 40, {43, 58, 51}},
 };
 
 void ExpectColours(const Picture& picture) {
@@ -181,7 +181,7 @@ TEST(WholeGame, PlaysARoundAndKeepsItsScore) {
                         {Result::kRemoteCallbacks, 3, 3},
                         {Result::kDiscBytes, 100'000, 400'000},
                         {Result::kModuleBinds, 5, 5},
-                        {Result::kLightAverage, 60, 160},
+                        {Result::kLightAverage, 40, 160},
                         {Result::kScore, 10, 2000},
                         {Result::kBestScore, 100, 2000},
                         {Result::kSaveState, 2, 2}});
