@@ -13,8 +13,13 @@ bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept;
 // A message with OK and Cancel: true for OK. False without a display. Main thread.
 bool AskToGoOn(const std::string& caption, const std::string& text);
 
-// Lets the player choose an existing file. `extensions` are separated by ";", without dots. Empty
-// when the player cancels or there is no display. Main thread; waits for the answer.
-std::filesystem::path ChooseFile(const std::string& kind, const std::string& extensions);
+struct FileChoice {
+  std::filesystem::path path;  // empty: the player cancelled, or there was no dialog
+  std::string failure;         // for the player: why there was none, and what helps
+};
+
+// Lets the player choose an existing file. `extensions` are separated by ";", without dots. Main
+// thread; waits for the answer.
+FileChoice ChooseFile(const std::string& kind, const std::string& extensions);
 
 }  // namespace platform

@@ -28,14 +28,19 @@ bool HasDisplay() {
 
 // Filled by whichever thread the dialog answers on.
 struct FileAnswer {
-  std::filesystem::path path;  // written before `given`
+  FileChoice choice;  // written before `given`
   std::atomic<bool> given{false};
 };
 
 void TakeAnswer(void* user, const char* const* files, int) {
   auto& answer = *static_cast<FileAnswer*>(user);
-  if (!files) std::cerr << "[runtime] no file dialog: " << SDL_GetError() << std::endl;
-  if (files && *files) answer.path = *files;
+  if (!files) {
+    std::cerr << "[runtime] no file dialog: " << SDL_GetError() << std::endl;
+    answer.choice.failure =
+        "This desktop has no dialog for choosing files. Install the package "
+        "\"zenity\" to get one.";
+  }
+  if (files && *files) answer.choice.path = *files;
   answer.given = true;
 }
 
@@ -58,8 +63,9 @@ bool AskToGoOn(const std::string& caption, const std::string& text) {
   return SDL_ShowMessageBox(&box, &pressed) && pressed == kGoOn;
 }
 
-std::filesystem::path ChooseFile(const std::string& kind, const std::string& extensions) {
-  if (!HasDisplay() || !SDL_InitSubSystem(SDL_INIT_EVENTS)) return {};
+FileChoice ChooseFile(const std::string& kind, const std::string& extensions) {
+  if (!HasDisplay()) return {{}, "There is no display to choose a file on."};
+  if (!SDL_InitSubSystem(SDL_INIT_EVENTS)) return {{}, SDL_GetError()};
   const SDL_DialogFileFilter filter = {kind.c_str(), extensions.c_str()};
   FileAnswer answer;
   SDL_ShowOpenFileDialog(TakeAnswer, &answer, nullptr, &filter, 1, nullptr, false);
@@ -68,7 +74,7 @@ std::filesystem::path ChooseFile(const std::string& kind, const std::string& ext
     SDL_Delay(10);
   }
   SDL_QuitSubSystem(SDL_INIT_EVENTS);
-  return answer.path;
+  return answer.choice;
 }
 
 }  // namespace platform

@@ -72,7 +72,7 @@ TEST(ConfigDocument, TakesAcceptedValuesAndLeavesTheRestUnset) {
        [](auto& c) {
          return c.network_enabled.Stored() == false && c.discord_enabled.Stored() == true;
        }},
-      {"[kelvane_keys]\njump = ['Space', 3, 'F']\nbad = 'Space'\nnone = []",
+      {"[kelvane_keys]\njump = ['Space', 'F']\nbad = 'Space'\nworse = [1]\nnone = []",
        [](auto& c) {
          return c.kelvane_keys.size() == 2 && c.kelvane_keys.at("none").empty() &&
                 c.kelvane_keys.at("jump") == std::vector<std::string>{"Space", "F"};
@@ -118,12 +118,19 @@ TEST(ConfigDocument, ReportsOnlyAnUnknownGraphicsInterface) {
 }
 
 TEST(ConfigDocument, ASyntaxErrorMeansDefaults) {
-  testing::internal::CaptureStderr();
-  EXPECT_FALSE(Parse("[video]\nmsaa = 4\nwidescreen = maybe\n")->msaa.Stored());
-  EXPECT_EQ(
-      testing::internal::GetCapturedStderr(),
-      "[runtime-config] Invalid TOML; using built-in defaults: test:3: bad format: unknown value "
-      "appeared\n");
+  const std::pair<const char*, const char*> cases[] = {
+      {"[video]\nmsaa = 4\nwidescreen = maybe\n", "line 3 can't be read: widescreen = maybe"},
+      {"[video]\nmsaa = 4\n\nmsaa = 2\n", "lines 2 and 4 don't go together: msaa = 2"},
+      {"[video\nmsaa = 4\n", "line 1 can't be read: [video"},
+      {"[video]\ngraphics_api = \"auto\nmsaa = 4\n", "line 2 can't be read: graphics_api = \"auto"},
+  };
+  for (const auto& [text, said] : cases) {
+    testing::internal::CaptureStderr();
+    EXPECT_FALSE(Parse(text)->msaa.Stored());
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              std::string("[runtime-config] Invalid TOML; using built-in defaults: test: ") + said +
+                  "\n");
+  }
 }
 
 }  // namespace

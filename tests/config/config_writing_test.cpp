@@ -1,5 +1,7 @@
 // Settings written into a Config.toml of the test's own.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <limits>
@@ -92,7 +94,7 @@ TEST_F(ConfigWriting, LeavesNoTemporaryFileWhereItCannotWrite) {
   testing::internal::CaptureStderr();
   EXPECT_FALSE(RuntimeConfigFile::Get().msaa.Set(1));
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
-            "[runtime-config] Unable to write " + File().string() + "\n");
+            "[runtime-config] Unable to write " + File().string() + ": Is a directory\n");
   std::filesystem::directory_iterator entries(File().parent_path());
   EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
 }
@@ -105,6 +107,23 @@ TEST_F(ConfigWriting, FollowsALinkToTheFile) {
   EXPECT_TRUE(RuntimeConfigFile::Get().msaa.Set(1));
   EXPECT_TRUE(std::filesystem::is_symlink(File()));
   EXPECT_EQ(ReadFile(real), "[video]\nmsaa = 1\n");
+}
+
+TEST_F(ConfigWriting, TwoProgramsKeepEachOthersSettings) {
+  constexpr int kTimes = 40;
+  const pid_t other = fork();
+  for (int i = 1; i <= kTimes; ++i) {
+    const char* mine = other == 0 ? "theirs" : "ours";
+    RuntimeConfigFile::WriteSetting("audio", mine + std::to_string(i), "1");
+  }
+  if (other == 0) _exit(0);
+  ASSERT_EQ(waitpid(other, nullptr, 0), other);
+  const std::string text = Text();
+  for (int i = 1; i <= kTimes; ++i) {
+    for (const char* key : {"theirs", "ours"}) {
+      EXPECT_NE(text.find(key + std::to_string(i) + " = 1\n"), std::string::npos) << key << i;
+    }
+  }
 }
 
 struct TextCase {

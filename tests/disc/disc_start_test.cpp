@@ -132,14 +132,14 @@ TEST_F(DiscStart, WhatCannotBeReadEndsInAReport) {
     std::string paths, said, crashFile;
   };
   const Case cases[] = {
-      {Key("iso_path", "sealed.iso"), "Set [paths] common_key in Config.toml", "dvd_root"},
+      {Key("iso_path", "sealed.iso"), "Set [paths] common_key in /", "dvd_root"},
       {Key("iso_path", "sealed.iso") + Key("common_key", "short key"), "has 3 bytes", "dvd_root"},
       {Key("iso_path", "sealed.iso") + Key("common_key", "wrong key"),
        "The common key does not open", "dvd_root"},
       {Key("iso_path", "other.iso"), "another game or revision (QX7P24, disc 1, revision 0)",
        "dvd_root"},
       {Key("iso_path", "none.iso"), "can't be opened", "dvd_root"},
-      {"", "folder \"game\" beside the program", "dvd_root"},
+      {"", "Put the image into the folder /", "dvd_root"},
       {Key("dvd_root", "mods"), "is no extracted disc", "dvd_root"},
       {Key("iso_path", "damaged.iso"), "table of files is damaged", "dvd_fst"},
   };

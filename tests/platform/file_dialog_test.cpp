@@ -24,14 +24,20 @@ TEST(FileDialog, GivesTheAnswerOfTheDesktop) {
     fs::permissions(program, fs::perms::owner_all);
     return platform::ChooseFile("Disc images", "iso;wbfs");
   };
-  EXPECT_EQ(answer("echo '/discs/my game.iso'"), "/discs/my game.iso");
-  EXPECT_EQ(answer("exit 1"), "");  // cancelled
-  EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.wbfs'*) echo /filtered;; esac"),
+  EXPECT_EQ(answer("echo '/discs/my game.iso'").path, "/discs/my game.iso");
+  const platform::FileChoice cancelled = answer("exit 1");
+  EXPECT_EQ(cancelled.path, "");
+  EXPECT_EQ(cancelled.failure, "");
+  EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.wbfs'*) echo /filtered;; esac").path,
             "/filtered");
+
+  fs::remove(program);
+  setenv("PATH", folder.Path().c_str(), 1);
+  EXPECT_NE(platform::ChooseFile("Disc images", "iso").failure.find("zenity"), std::string::npos);
 
   unsetenv("DISPLAY");
   unsetenv("WAYLAND_DISPLAY");
-  EXPECT_EQ(answer("echo /never"), "");
+  EXPECT_EQ(answer("echo /never").path, "");
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
 // From the text of Config.toml to the settings.
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <iostream>
 #include <toml.hpp>
@@ -98,27 +100,31 @@ void ReadControllerTables(Config& config, const toml::value& controller) {
 void ReadKeyBindings(Config& config, const toml::value& actions) {
   if (!actions.is_table()) return;
   for (const auto& [action, value] : actions.as_table()) {
-    if (!value.is_array()) {
+    // A typing error must not take a key from the player.
+    const std::optional<AnySetting::Data> data = ToData(value);
+    const auto* names = data ? std::get_if<std::vector<std::string>>(&*data) : nullptr;
+    if (names) {
+      config.kelvane_keys[action] = *names;
+    } else {
       std::cerr << "[runtime-config] [kelvane_keys] " << action << ": not a list like [\"Space\"]; "
                 << "using the default\n";
-      continue;
-    }
-    std::vector<std::string>& bindings = config.kelvane_keys[action];
-    for (const toml::value& binding : value.as_array()) {
-      if (binding.is_string()) bindings.push_back(binding.as_string());
     }
   }
 }
 
-// "Config.toml:3: what is wrong there": the parser's own text is a drawing of several lines.
-std::string DescribeError(const toml::syntax_error& error, const std::string& sourceName) {
-  if (error.errors().empty()) return error.what();
-  const toml::error_info& first = error.errors().front();
-  std::string place = sourceName;
-  if (!first.locations().empty()) {
-    place += ":" + std::to_string(first.locations().front().first.first_line_number());
+std::string DescribeError(const toml::syntax_error& error) {
+  if (error.errors().empty() || error.errors().front().locations().empty()) return error.what();
+  const auto& places = error.errors().front().locations();
+  const toml::source_location& first = places.front().first;
+  const std::string text = first.lines().empty() ? "" : first.lines().front();
+  // Two places: the parser shows what came first, too.
+  if (places.size() > 1 && places[1].first.first_line_number() != first.first_line_number()) {
+    const size_t other = places[1].first.first_line_number();
+    return fmt::format("lines {} and {} don't go together: {}",
+                       std::min(other, first.first_line_number()),
+                       std::max(other, first.first_line_number()), text);
   }
-  return place + ": " + first.title();
+  return fmt::format("line {} can't be read: {}", first.first_line_number(), text);
 }
 
 }  // namespace
@@ -137,9 +143,10 @@ void RuntimeConfigFile::ParseConfig(std::istream& stream, const std::string& sou
     }
     return;
   } catch (const toml::syntax_error& syntax) {
-    error = DescribeError(syntax, sourceName);
+    error = DescribeError(syntax);
   } catch (const std::exception& other) {
     error = other.what();
   }
-  std::cerr << "[runtime-config] Invalid TOML; using built-in defaults: " << error << std::endl;
+  std::cerr << "[runtime-config] Invalid TOML; using built-in defaults: " << sourceName << ": "
+            << error << std::endl;
 }

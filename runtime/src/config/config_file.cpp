@@ -7,6 +7,7 @@
 #include "config/config_places.h"
 #include "config/user_config.h"
 #include "platform/atomic_file.h"
+#include "platform/folder_lock.h"
 
 namespace fs = std::filesystem;
 
@@ -58,17 +59,22 @@ void RuntimeConfigFile::LoadConfigFile(RuntimeUserConfig& config) {
 bool RuntimeConfigFile::WriteSetting(std::string_view section, std::string_view key,
                                      std::string_view value) {
   const fs::path path = ResolveConfigPath();
-  const auto refuse = [&path](const char* what) {
-    std::cerr << "[runtime-config] " << what << PathToUtf8(path) << std::endl;
+  const auto refuse = [&path](const char* what, std::error_code reason = {}) {
+    std::cerr << "[runtime-config] " << what << PathToUtf8(path)
+              << (reason ? ": " + reason.message() : "") << std::endl;
     return false;
   };
-  std::string text;
-  const std::error_code unread = platform::ReadWholeFile(path, text);
-  // Only a file that surely isn't there counts as empty: another one would be lost.
-  if (unread && unread != std::errc::no_such_file_or_directory) return refuse("Unable to write ");
-  const auto updated = UpdateSettingText(text, section, key, value);
-  if (!updated) return refuse("Not updating invalid ");
   std::error_code ignored;
   fs::create_directories(path.parent_path(), ignored);
-  return !platform::ReplaceFile(path, *updated) || refuse("Unable to write ");
+  const platform::FolderLock lock(path.parent_path());
+  std::string text;
+  std::error_code error = platform::ReadWholeFile(path, text);
+  // Only a file that surely isn't there counts as empty: another one would be lost.
+  if (error && error != std::errc::no_such_file_or_directory) {
+    return refuse("Unable to write ", error);
+  }
+  const auto updated = UpdateSettingText(text, section, key, value);
+  if (!updated) return refuse("Not updating invalid ");
+  error = platform::ReplaceFile(path, *updated);
+  return !error || refuse("Unable to write ", error);
 }

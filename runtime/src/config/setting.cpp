@@ -10,6 +10,7 @@
 #include <type_traits>
 
 #include "config/config_file.h"
+#include "config/config_places.h"
 
 namespace {
 
@@ -116,6 +117,11 @@ std::string Commented(std::string_view text) {
 }
 
 }  // namespace
+
+std::string AnySetting::Place() const {
+  return fmt::format("[{}] {} in {}", section, key,
+                     RuntimeConfigFile::PathToUtf8(RuntimeConfigFile::ResolveConfigPath()));
+}
 
 template <typename T>
 Setting<T>::Setting(const SettingSection& section, SettingTerms<T> terms)

@@ -60,6 +60,9 @@ class AnySetting {
   const std::string_view section;
   const std::string_view key;
 
+  // "[section] key in <the file>", for texts that ask the player to set it.
+  std::string Place() const;
+
   // Takes what the file says. A value that isn't accepted leaves the setting unset.
   virtual void Read(const Data& data) = 0;
   // Its lines in a new Config.toml; empty: it isn't in there.

@@ -61,10 +61,11 @@ std::optional<std::array<u8, 16>> ReadCommonKey() {
   if (error || bytes.size() != key.size()) {
     throw DiscStartError(
         "dvd_root",
-        fmt::format("The console's common key can't be used: \"{}\" {}.\n\nSet [paths] "
-                    "common_key in Config.toml to a file of exactly 16 bytes.",
+        fmt::format("The console's common key can't be used: \"{}\" {}.\n\nSet {} to a file of "
+                    "exactly 16 bytes.",
                     RuntimeConfigFile::PathToUtf8(path),
-                    error ? error.message() : fmt::format("has {} bytes", bytes.size())));
+                    error ? error.message() : fmt::format("has {} bytes", bytes.size()),
+                    RuntimeConfigFile::Get().common_key.Place()));
   }
   std::ranges::copy(bytes, key.begin());
   return key;
@@ -93,9 +94,9 @@ VodHandle OpenImage(const fs::path& path) {
     throw DiscStartError(
         "dvd_root",
         fmt::format(
-            "{}.\n\nSet [paths] common_key in Config.toml to a file that holds the 16 bytes "
-            "of your console's common key, and try again.",
-            vod_last_error()));
+            "{}.\n\nSet {} to a file that holds the 16 bytes of your console's common key, and try "
+            "again.",
+            vod_last_error(), RuntimeConfigFile::Get().common_key.Place()));
   }
   if (status != VOD_OK) throw ImageRefused{vod_last_error()};
   VodHandle handle(disc);
@@ -125,9 +126,10 @@ VodHandle FindImage(const CurrentDisc::AskForImage& ask) {
     path = ask(why + "\n\nPlease choose the disc image.");
     if (path.empty()) {
       throw DiscStartError(
-          "dvd_root", why +
-                          "\n\nPut the image into the folder \"game\" beside the program, or set "
-                          "[paths] iso_path in Config.toml, and start again.");
+          "dvd_root",
+          fmt::format("{}\n\nPut the image into the folder {}, or set {}, and start again.", why,
+                      RuntimeConfigFile::PathToUtf8(RuntimeConfigFile::KelvaneGameImageDirectory()),
+                      RuntimeConfigFile::Get().iso_path.Place()));
     }
   }
 }
@@ -186,10 +188,10 @@ std::vector<u8> CurrentDisc::Insert(const AskForImage& ask) {
         "dvd_root", fmt::format("{}.\n\nDisc folder: {}\n\nSet [paths] dvd_root in Config.toml.",
                                 refused.why, RuntimeConfigFile::PathToUtf8(folder)));
   } catch (const std::exception& error) {
-    throw DiscStartError(
-        image ? "dvd_fst" : "dvd_root",
-        image ? error.what()
-              : fmt::format("{}.\n\nSet [paths] dvd_root in Config.toml.", error.what()));
+    throw DiscStartError(image ? "dvd_fst" : "dvd_root",
+                         image ? error.what()
+                               : fmt::format("{}.\n\nSet {}.", error.what(),
+                                             RuntimeConfigFile::Get().dvd_root.Place()));
   }
 
   u64 end = image ? vod_size(image.get()) : 0;

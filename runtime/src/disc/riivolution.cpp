@@ -45,8 +45,8 @@ std::vector<fs::path> OverlayRoots() {
   if (isModDistribution && roots.empty()) {
     std::cerr
         << "[dvd] WARNING: there is no overlay root, so none of the disc's files are replaced. "
-           "Set [paths] tinselback_root in Config.toml"
-        << std::endl;
+           "Set "
+        << config.tinselback_root.Place() << std::endl;
   }
   return roots;
 }

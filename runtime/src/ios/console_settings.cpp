@@ -193,11 +193,10 @@ bool RuntimeNandSettings::Ensure(const fs::path& nandRoot, std::string& message,
   }
   const fs::path scratchFile = *scratch / "setting.txt";
   const std::string_view bytes(reinterpret_cast<const char*>(image->data()), image->size());
-  message = "Cannot persist NAND setting.txt; check NAND directory permissions";
-  if (!platform::CreateFileExclusively(scratchFile, bytes) &&
-      !platform::MoveWithoutReplacing(scratchFile, file)) {
-    message = "Cannot read newly initialized NAND setting.txt";
-  }
+  std::error_code unsaved = platform::CreateFileExclusively(scratchFile, bytes);
+  if (!unsaved) unsaved = platform::MoveWithoutReplacing(scratchFile, file);
+  message = unsaved ? "Cannot persist NAND setting.txt: " + unsaved.message()
+                    : "Cannot read newly initialized NAND setting.txt";
   fs::remove_all(*scratch, error);
   // Another process may have been first; its file serves as well.
   return IsValid(nandRoot);

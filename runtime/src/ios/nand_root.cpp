@@ -1,8 +1,6 @@
 #include "ios/nand_root.h"
 
-#include <cstdio>
 #include <ctime>
-#include <fstream>
 #include <iostream>
 
 #include "config/config_places.h"
@@ -10,6 +8,7 @@
 #include "diagnostics/fatal_report.h"
 #include "ios/console_settings.h"
 #include "ios/title_identity.h"
+#include "platform/atomic_file.h"
 
 namespace fs = std::filesystem;
 
@@ -40,13 +39,22 @@ void WriteMarker(const fs::path& root) {
   const fs::path marker = root / ".vrk_recompiled_managed_nand";
   std::error_code error;
   if (fs::exists(marker, error)) return;
-  std::ofstream file(marker);
-  if (!file) RuntimeNandPath::FailNandRoot("Managed NAND root is not writable", root);
-  file << "version=1\n";
-  file.close();
-  if (!file) {
-    RuntimeNandPath::FailNandRoot("Unable to finish managed NAND initialization", root);
+  error = platform::CreateFileExclusively(marker, "version=1\n");
+  if (error && error != std::errc::file_exists) {
+    RuntimeNandPath::FailNandRoot("Unable to finish managed NAND initialization", root, error);
   }
+}
+
+// What the player can do about a console folder that can't be used.
+std::string Advice(std::error_code reason) {
+  const auto& setting = RuntimeConfigFile::Get().nand_root;
+  if (!setting.Value().empty()) return "Set " + setting.Place() + " and try again.";
+  if (reason == std::errc::no_space_on_device) return "Make room on this disk and start again.";
+  if (reason == std::errc::read_only_file_system || reason == std::errc::permission_denied) {
+    return "The game keeps its saves there. Make the folder writable and start again.";
+  }
+  return "Mend or remove that and start again, or set " + setting.Place() +
+         " to a copy of a console's memory.";
 }
 
 fs::path PrepareTitleFolder(const fs::path& root) {
@@ -54,7 +62,7 @@ fs::path PrepareTitleFolder(const fs::path& root) {
   std::error_code error;
   fs::create_directories(folder, error);
   if (!IsFolder(folder)) {
-    RuntimeNandPath::FailNandRoot("Unable to prepare title data directory", folder);
+    RuntimeNandPath::FailNandRoot("Unable to prepare title data directory", folder, error);
   }
   Log("[kelvane-title-data-directory] path=", folder);
   return root;
@@ -67,7 +75,7 @@ const fs::path& RuntimeNandPath::DiscoverNandRootPath() {
     fs::path found = ResolveNandRootPath();
     std::string message;
     if (!RuntimeNandSettings::Ensure(found, message, std::time(nullptr))) {
-      FailNandRoot(message.c_str(), RuntimeNandSettings::FilePath(found));
+      FailNandRoot(message, RuntimeNandSettings::FilePath(found));
     }
     return found;
   }());
@@ -79,7 +87,7 @@ fs::path RuntimeNandPath::ResolveNandRootPath() {
   if (configured.empty()) return CreateManagedNandRoot();
   const fs::path root = RuntimeConfigFile::ResolveRelativeToConfig(configured);
   if (!IsFolder(root)) FailNandRoot("Configured NAND root is not an existing directory", root);
-  if (!SeedMissingBootstrapFiles(root)) {
+  if (SeedMissingBootstrapFiles(root)) {
     std::cerr << "[nand] first-run WC24 seeding failed for the configured NAND root" << std::endl;
   }
   return root;
@@ -93,8 +101,9 @@ fs::path RuntimeNandPath::CreateManagedNandRoot() {
   const fs::path root = ManagedNandRootPath();
   std::error_code error;
   fs::create_directories(root, error);
-  if (!IsFolder(root)) FailNandRoot("Unable to create managed NAND root", root);
-  if (!SeedMissingBootstrapFiles(root)) FailNandRoot("Unable to initialize managed NAND", root);
+  if (!IsFolder(root)) FailNandRoot("Unable to create managed NAND root", root, error);
+  error = SeedMissingBootstrapFiles(root);
+  if (error) FailNandRoot("Unable to initialize managed NAND", root, error);
   WriteMarker(root);
   Log("using managed NAND root: ", root);
   return root;
@@ -117,16 +126,16 @@ std::optional<fs::path> RuntimeNandPath::BootstrapPayloadPath() {
   return std::nullopt;
 }
 
-bool RuntimeNandPath::SeedMissingBootstrapFiles(const fs::path& root) {
+std::error_code RuntimeNandPath::SeedMissingBootstrapFiles(const fs::path& root) {
   const auto payload = BootstrapPayloadPath();
-  if (!payload) return false;
+  if (!payload) return std::make_error_code(std::errc::no_such_file_or_directory);
   for (const char* file : kBootstrapFiles) {
     std::error_code error;
     if (CopyBootstrapFile(*payload, root, file, error)) continue;
     Log("could not create ", root / file);
-    return false;
+    return error;
   }
-  return true;
+  return {};
 }
 
 bool RuntimeNandPath::CopyBootstrapFile(const fs::path& payload, const fs::path& root,
@@ -140,14 +149,13 @@ bool RuntimeNandPath::CopyBootstrapFile(const fs::path& payload, const fs::path&
   return !error && fs::copy_file(payload / relative, destination, error) && !error;
 }
 
-void RuntimeNandPath::FailNandRoot(const char* message, const fs::path& path) {
-  std::string text = message ? message : "The configured NAND could not be initialized.";
+void RuntimeNandPath::FailNandRoot(const std::string& message, const fs::path& path,
+                                   std::error_code reason) {
   const std::string name = RuntimeConfigFile::PathToUtf8(path);
-  std::fprintf(stderr, "[nand] ERROR: %s%s%s\n", text.c_str(), name.empty() ? "" : ": ",
-               name.c_str());
-  std::fprintf(stderr, "[nand] Set [paths] nand_root in Config.toml.\n");
-  if (!name.empty()) text += "\n\nPath: " + name;
-  text += "\n\nSet [paths] nand_root in Config.toml and try again.";
+  const std::string why = reason ? message + ": " + reason.message() : message;
+  const std::string advice = Advice(reason);
+  std::cerr << "[nand] ERROR: " << why << ": " << name << "\n[nand] " << advice << std::endl;
+  const std::string text = why + "\n\nPath: " + name + "\n\n" + advice;
   RuntimeCrash::WriteCrashArtifacts("nand_root", text, nullptr);
   SetRuntimeExitCode(1);
   ShowRuntimeFatalPopup("NAND initialization failed", text);

@@ -7,7 +7,7 @@
 
 #include <filesystem>
 #include <optional>
-#include <string_view>
+#include <string>
 #include <system_error>
 
 class RuntimeNandPath {
@@ -22,13 +22,15 @@ class RuntimeNandPath {
   static std::filesystem::path ManagedNandRootPath();
 
   // Copies the console's initial message-service files where they are missing; existing ones
-  // are never touched. False when one is missing afterwards.
-  static bool SeedMissingBootstrapFiles(const std::filesystem::path& root);
+  // are never touched. An error: one is missing afterwards.
+  static std::error_code SeedMissingBootstrapFiles(const std::filesystem::path& root);
   // The folder that ships those files; empty when it is nowhere to be found.
   static std::optional<std::filesystem::path> BootstrapPayloadPath();
 
-  // Reports and ends the process. A null message gives a general one; the path may be empty.
-  [[noreturn]] static void FailNandRoot(const char* message, const std::filesystem::path& path);
+  // Reports with advice, and ends the process. `reason` is the system's, if it gave one.
+  [[noreturn]] static void FailNandRoot(const std::string& message,
+                                        const std::filesystem::path& path,
+                                        std::error_code reason = {});
 
  private:
   static std::filesystem::path CreateManagedNandRoot();
