@@ -17,6 +17,8 @@ namespace {
 
 constexpr int kMinimumWidth = 640;
 constexpr int kMinimumHeight = 480;
+constexpr int kUsualWidth = 1280;
+constexpr int kUsualHeight = 960;
 
 bool SetHint(const char* name, const char* value) {
   if (SDL_SetHint(name, value)) return true;
@@ -58,6 +60,21 @@ void SetIcon(SDL_Window* window) {
     Log.report(OCHRE_LOG_WARNING, "Failed to set window icon: {}", SDL_GetError());
   }
   SDL_DestroySurface(icon);
+}
+
+// What a window can have of the display it will open on. The player may have a smaller one now than
+// when he chose the size.
+SDL_Rect UsableDisplay() {
+  const SDL_Point place{g_config.windowPosX, g_config.windowPosY};
+  const SDL_DisplayID display =
+      g_config.windowPositionSet ? SDL_GetDisplayForPoint(&place) : SDL_GetPrimaryDisplay();
+  SDL_Rect area{};
+  return SDL_GetDisplayUsableBounds(display, &area) ? area : SDL_Rect{};
+}
+
+// `largest` is 0 when unknown.
+s64 FitLength(s64 wanted, s64 smallest, s64 largest) {
+  return std::max(smallest, largest > 0 ? std::min(wanted, largest) : wanted);
 }
 
 OchreWindowSize ReadNativeSize(SDL_Window* window) {
@@ -102,8 +119,10 @@ bool initialize() {
 
 bool create_window(OchreBackend backend) {
   const bool sized = g_config.windowWidth != 0 && g_config.windowHeight != 0;
-  const s64 width = sized ? std::max<s64>(g_config.windowWidth, kMinimumWidth) : 1280;
-  const s64 height = sized ? std::max<s64>(g_config.windowHeight, kMinimumHeight) : 960;
+  const SDL_Rect largest = UsableDisplay();
+  const s64 width = sized ? FitLength(g_config.windowWidth, kMinimumWidth, largest.w) : kUsualWidth;
+  const s64 height =
+      sized ? FitLength(g_config.windowHeight, kMinimumHeight, largest.h) : kUsualHeight;
   const s64 x = g_config.windowPositionSet ? g_config.windowPosX : s64{SDL_WINDOWPOS_CENTERED};
   const s64 y = g_config.windowPositionSet ? g_config.windowPosY : s64{SDL_WINDOWPOS_CENTERED};
   SDL_WindowFlags flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;

@@ -6,8 +6,10 @@
 #include <cstdlib>
 
 #include "bridge_fixture.h"
+#include "config/user_config.h"
 #include "config/window_placement.h"
 #include "ochre/device/device.h"
+#include "tests/support/temporary_folder.h"
 #include "video/vi_state.h"
 
 using namespace small_console;
@@ -109,16 +111,18 @@ OchreEvent Placed(OchreEventType type, s32 first, s32 second) {
 }
 
 TEST_F(FramePresentation, RemembersWhereTheWindowWas) {
-  using namespace WindowPlacementPersistence;
-  const OchreEvent events[] = {Placed(OCHRE_WINDOW_MOVED, -5, 20),
-                               Placed(OCHRE_WINDOW_RESIZED, 800, 600),
-                               Placed(OCHRE_WINDOW_RESIZED, 0, 0), OchreEvent{}};
-  ProcessOchreEvents(events);
-  EXPECT_EQ(x, -5);
-  EXPECT_EQ(y, 20);
-  EXPECT_EQ(width, 800);
-  EXPECT_EQ(height, 600);
-  EXPECT_TRUE(positionDirty && sizeDirty) << "not written while the window may still be moving";
+  const TemporaryFolder home;
+  setenv("XDG_DATA_HOME", home.Path().c_str(), 1);
+  const RuntimeUserConfig& config = RuntimeConfigFile::Get();
+  for (const s32 step : {0, 20}) {
+    const OchreEvent events[] = {Placed(OCHRE_WINDOW_MOVED, -5, step),
+                                 Placed(OCHRE_WINDOW_RESIZED, 800, 600 + step), OchreEvent{}};
+    ProcessOchreEvents(events);
+    EXPECT_NE(config.window_height.Stored(), 620u) << "the window may still change";
+  }
+  WindowPlacementPersistence::Flush(true);
+  EXPECT_EQ(config.window_x.Stored(), -5);
+  EXPECT_EQ(config.window_height.Stored(), 620u);
   ProcessOchreEvents(nullptr);
 }
 

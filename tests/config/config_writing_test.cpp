@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <limits>
+#include <thread>
 
 #include "config/config_file.h"
 #include "config/user_config.h"
@@ -159,21 +160,21 @@ TEST(SettingText, AddsTheKeyWhereItsTableIs) {
 TEST_F(ConfigWriting, AWindowIsWrittenOnceItRests) {
   using namespace WindowPlacementPersistence;
   const std::string before = Text();
-  x = -20;
-  y = 30;
-  positionDirty = true;
-  changedAt = std::chrono::steady_clock::now();
+  NoteMoved(100, 100);
+  NoteResized(854, 480);
+  NoteResized(854, 480);
+  Flush(true);
+  EXPECT_EQ(Text(), before) << "nobody chose how the window opened";
+
+  NoteMoved(-20, 30);
   Flush(false);
-  EXPECT_EQ(Text(), before);
-  changedAt -= kQuietTime;
+  EXPECT_EQ(Text(), before) << "it may still be moving";
+  std::this_thread::sleep_for(kQuietTime);
   Flush(false);
   EXPECT_NE(Text().find("window_x = -20\nwindow_y = 30\n"), std::string::npos);
-  EXPECT_FALSE(positionDirty);
 
-  width = 1280;
-  height = 720;
-  sizeDirty = true;
-  changedAt = std::chrono::steady_clock::now();
+  NoteResized(1280, 720);
+  NoteResized(0, 0);  // minimised
   Flush(true);
   EXPECT_NE(Text().find("window_width = 1280\n"), std::string::npos);
   EXPECT_EQ(RuntimeConfigFile::Get().window_height.Value(), 720u);

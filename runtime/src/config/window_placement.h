@@ -1,7 +1,7 @@
-// The window's last place and size, waiting to be written to Config.toml.
+// The place and size that the player gives the window, on their way to Config.toml.
 //
-// Every change renews `changedAt`, so dragging a window writes nothing until it has rested for
-// a while. Main thread only.
+// How the window opens is the system's choice and not kept. Every change starts a wait anew, so
+// dragging a window writes nothing until it has rested for a while. Main thread only.
 #pragma once
 
 #include <chrono>
@@ -12,15 +12,10 @@ namespace WindowPlacementPersistence {
 
 inline constexpr std::chrono::milliseconds kQuietTime{300};
 
-// Filled by whoever handles window events, only while the window is neither borderless nor
-// exclusive.
-extern s32 x;
-extern s32 y;
-extern s32 width;
-extern s32 height;
-extern bool positionDirty;
-extern bool sizeDirty;
-extern std::chrono::steady_clock::time_point changedAt;
+// For every window event, only while the window is neither borderless nor exclusive. The first of
+// each tells how the window opened.
+void NoteMoved(s32 x, s32 y);
+void NoteResized(u32 width, u32 height);
 
 // Writes what waits, once the window has rested; with force at once.
 void Flush(bool force);

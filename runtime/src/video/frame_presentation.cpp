@@ -85,19 +85,12 @@ void StartNextFrame() {
 }
 
 void NotePlacement(const OchreEvent& event) {
-  using namespace WindowPlacementPersistence;
   if (ochre_get_display_mode() != OCHRE_DISPLAY_WINDOWED) return;
   if (event.type == OCHRE_WINDOW_MOVED) {
-    x = event.windowPos.x;
-    y = event.windowPos.y;
-    positionDirty = true;
+    WindowPlacementPersistence::NoteMoved(event.windowPos.x, event.windowPos.y);
   } else {
-    if (event.windowSize.width == 0 || event.windowSize.height == 0) return;
-    width = static_cast<s32>(event.windowSize.width);
-    height = static_cast<s32>(event.windowSize.height);
-    sizeDirty = true;
+    WindowPlacementPersistence::NoteResized(event.windowSize.width, event.windowSize.height);
   }
-  changedAt = std::chrono::steady_clock::now();
 }
 
 }  // namespace
