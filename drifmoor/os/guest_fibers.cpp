@@ -96,8 +96,7 @@ void RunThread(u32 address, CpuContext* registers) try {
   Fiber& fiber = All().byThread[address];
   fiber.registers = registers;
   LoadStart(thread, fiber, *registers);
-  // The switch happened with interrupts off. A thread that goes on restores them; a new one has
-  // nothing to restore.
+  // Switches happen with interrupts off.
   OS__EnableInterrupts_801a65c0();
   const u32 start = registers->srr0;
   const u32 argument = registers->gpr[3];
@@ -148,8 +147,8 @@ bool IsTerminated(OSThread thread) {
 void SwitchToThread(OSThread previous, OSThread next) {
   Fibers& all = All();
   if (all.stacks.ActiveId() == 0) {
-    all.stacks.BindRoot(previous.address, g_currentCpuContext);
-    all.byThread[previous.address].registers = g_currentCpuContext;
+    all.stacks.BindRoot(previous.address, GetPersistentCpuContext());
+    all.byThread[previous.address].registers = GetPersistentCpuContext();
   }
   CpuContext* const current = g_currentCpuContext;
   all.stacks.Transfer(next.address, all.byThread[all.stacks.ActiveId()].registers);

@@ -91,6 +91,8 @@ void SelectThread(bool yield) {
     LinkThreadOnRunQueue(previous, previous.Priority());
   }
   SaveRegisters(*g_currentCpuContext, previous.Context());
+  const bool interruptsWereOn = OS_HLE_InterruptsEnabled();
+  OS__DisableInterrupts_801a65ac();
   OSThread next = TakeReadyThread();
   while (next.address == 0) {
     WaitForReadyThread(previous.address);
@@ -102,6 +104,8 @@ void SelectThread(bool yield) {
   kCurrentThread = next.address;
   OS__SetCurrentContext_801a1e70(next.address);
   if (next.address != previous.address) GuestFibers::SwitchToThread(previous, next);
+  // Each thread has its own.
+  if (interruptsWereOn) OS__EnableInterrupts_801a65c0();
 }
 
 void SelectThread_801a9c08(CpuContext* context) {

@@ -1,6 +1,6 @@
 // Chooses the guest thread that runs: the first one of the most urgent priority.
 //
-// Threads: main thread, with guest interrupts off.
+// Threads: main thread.
 #pragma once
 
 // Switches to a more urgent thread than the running one, if there is any; with `yield` also to one

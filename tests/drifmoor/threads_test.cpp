@@ -7,6 +7,7 @@
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/os_records.h"
 #include "interrupts/alarms.h"
+#include "interrupts/interrupts.h"
 #include "platform/precise_sleep.h"
 #include "tests/drifmoor/guest/own_system.h"
 #include "tests/drifmoor/guest/program.h"
@@ -56,6 +57,7 @@ class DrifmoorThreads : public ConsoleMemory {
     SmallGuest::Run([body](CpuContext*) {
       StartOwnSystem();
       body();
+      EXPECT_TRUE(OS_HLE_InterruptsEnabled());
     });
   }
 };
@@ -162,6 +164,7 @@ TEST_F(DrifmoorThreads, SleepersWakeInTheOrderOfTheirTimes) {
     nap(20, "20 ");
     EXPECT_GE(platform::SteadyNanos() - start, 20'000'000);
     Join(0);
+    Call(OS__SleepTicks_HLE_801aaca8, {0x80000000, 0});  // a time that is over
   });
   EXPECT_EQ(s_events, "0 10 20 30 ");
 }
@@ -181,8 +184,23 @@ const GuestFunction kWakeSleepersFunction(kWakeSleepers, "wake_sleepers", [](Cpu
   Wake();
   // It interrupted somebody, whose host stack it stands on: no thread may run before it returns.
   s_events += "still alarm ";
-  for (u32 i = 0; i < 13; ++i) context->gpr[i] = 0xBAD;
+  for (u32 i = 3; i < 13; ++i) context->gpr[i] = 0xBAD;
 });
+
+TEST_F(DrifmoorThreads, AThreadThatAnAlarmWakesRunsAfterTheAlarm) {
+  Play([] {
+    Begin(0, 10, [] {
+      Sleep();
+      s_events += "thread ";
+    });
+    SetAlarm(kWakeSleepers);
+    while (PPCMtdec_8012e594() == 0) continue;
+    s_events += "main ";
+    Lock(0);
+    s_events += "main";
+  });
+  EXPECT_EQ(s_events, "alarm still alarm main thread main");
+}
 
 TEST_F(DrifmoorThreads, AnAlarmWakesSleepersWhileNothingRuns) {
   Play([] {
