@@ -2,6 +2,7 @@
 #include <SDL3/SDL_error.h>
 #include <SDL3/SDL_filesystem.h>
 #include <SDL3/SDL_stdinc.h>
+#include <fmt/format.h>
 
 #include <string>
 #include <utility>
@@ -104,9 +105,15 @@ OchreInfo Failed(const char* error) {
 OchreInfo Start(const OchreConfig& config) {
   CopyConfiguration(config);
   g_windowStarted = true;
-  if (!window::initialize() || !window::initialize_event_watch() ||
-      !StartBackend(static_cast<OchreBackend>(config.desiredBackend))) {
-    return Failed(SDL_GetError());
+  if (!window::initialize() || !window::initialize_event_watch())
+    return Failed(fmt::format("No window can be opened here: {}.", SDL_GetError()).c_str());
+  if (!StartBackend(static_cast<OchreBackend>(config.desiredBackend))) {
+    return Failed(fmt::format("No Vulkan driver that can draw into a window was found.\n\nPlease "
+                              "install the driver of your graphics card. On Debian and Ubuntu it "
+                              "is in the package mesa-vulkan-drivers, for cards by NVIDIA in "
+                              "nvidia-driver.\n\nThe system says: {}.",
+                              SDL_GetError())
+                      .c_str());
   }
   window::show_window();
   gfx::initialize();

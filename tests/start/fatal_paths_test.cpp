@@ -46,6 +46,23 @@ struct FatalCase {
   bool namesGuestFunction = true;
 };
 
+// A game without a picture helps nobody, and a crash report neither.
+TEST(FatalPaths, SaysWhatAPictureNeeds) {
+  struct Case {
+    const char* environment;
+    const char* said;
+  };
+  for (const Case& c : {Case{"VK_DRIVER_FILES=/none", "mesa-vulkan-drivers"},
+                        Case{"DISPLAY=:9999", "No window can be opened here"}}) {
+    Program program;
+    const ProgramRun run =
+        program.Fail("", {.environment = {c.environment, "OXBARROW_AUTOMATED_PROBE=1"}});
+    EXPECT_EQ(run.exitCode, 1) << run.output;
+    EXPECT_NE(run.output.find(c.said), std::string::npos) << run.output;
+    EXPECT_EQ(run.output.find("crash artifacts"), std::string::npos) << run.output;
+  }
+}
+
 TEST(FatalPaths, EachEndsInACompleteReport) {
   const FatalCase cases[] = {
       {"exception", "exception", "a runtime exception occurred", "the guest gave up"},
@@ -133,18 +150,13 @@ TEST(FatalPaths, StartUpThatCannotSucceedIsReportedToo) {
     EXPECT_EQ(program.CrashFiles(), "crash_dvd_root.txt ");
     EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
   }
-  {
-    Program program;
-    const ProgramRun run = program.Fail("none", {.environment = {"DISPLAY", "WAYLAND_DISPLAY"}});
-    EXPECT_EQ(run.exitCode, 1);
-    EXPECT_EQ(program.CrashFiles(), "crash_exception.txt ") << run.output;
-  }
 }
 
 TEST(FatalPaths, WithoutADisplayTheTextGoesToTheScreen) {
   Program program;
   const ProgramRun run = program.Fail(
-      "none", {.environment = {"DISPLAY", "WAYLAND_DISPLAY", "OXBARROW_AUTOMATED_PROBE"}});
+      "none", {.arguments = {"--unknown"},
+               .environment = {"DISPLAY", "WAYLAND_DISPLAY", "OXBARROW_AUTOMATED_PROBE"}});
   EXPECT_EQ(run.exitCode, 1);
   EXPECT_EQ(Count(run.output,
                   "Skelmar_3 PC - Fatal Error: The game stopped because a runtime "

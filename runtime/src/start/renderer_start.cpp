@@ -150,6 +150,9 @@ void StartRenderer() {
   config.appName = appName.c_str();
   config.configPath = configPath.c_str();
   config.cachePath = cachePath.c_str();
+  const std::string programFolder =
+      RuntimeConfigFile::PathToUtf8(RuntimeConfigFile::ExecutableDirectory().value_or(fs::path()));
+  config.basePath = programFolder.c_str();
   FillFromSettings(config, settings, picture);
   FillIcon(config);
   config.logCallback = RuntimeOchreLogCallback;
@@ -168,8 +171,7 @@ void StartRenderer() {
 
   const OchreInfo info = ochre_initialize(0, nullptr, &config);
   if (info.failed != 0) {
-    throw std::runtime_error(info.errorMessage ? info.errorMessage
-                                               : "No supported graphics backend is available");
+    throw NoPicture(info.errorMessage);
   }
   LogBackend(settings, config.desiredBackend, info.backend);
   ochre_set_frame_worker_wait_callback(ServiceGuestTimingDuringOchreFrameWait);

@@ -14,6 +14,7 @@
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
 #include "diagnostics/transcript.h"
+#include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "ios/device_front_end.h"
 #include "memory/flat_address_space.h"
@@ -23,6 +24,8 @@
 #include "overlay/discord_presence.h"
 #include "overlay/emulator_device.h"
 #include "overlay/update_check.h"
+#include "platform/dialogs.h"
+#include "platform/environment.h"
 #include "platform/process_stops.h"
 #include "platform/standard_streams.h"
 #include "platform/thread.h"
@@ -121,6 +124,17 @@ int EndAfterError(std::string_view popupReason, std::string_view popupDetails,
   return 1;
 }
 
+// No report: there is nothing that we could mend.
+int EndWithoutPicture(const std::string& reason) {
+  const std::string caption(RuntimeProduct::Active().displayName);
+  std::cerr << "[runtime] " << reason << std::endl;
+  if (!platform::IsSwitchedOn("OXBARROW_AUTOMATED_PROBE")) platform::ShowErrorBox(caption, reason);
+  MarkFatalErrorReported();
+  SetRuntimeExitCode(1);
+  ShutDown();
+  return 1;
+}
+
 }  // namespace
 
 int RuntimeMain(int argc, char** argv) {
@@ -146,6 +160,8 @@ int RuntimeMain(int argc, char** argv) {
     SetRuntimeExitCode(0);
     ShutDown();
     return 0;
+  } catch (const NoPicture& reason) {
+    return EndWithoutPicture(reason.what());
   } catch (const Memory::AccessViolation& violation) {
     RuntimeCrash::ClaimFatalReport();
     std::cerr << "Runtime error: " << violation.what() << std::endl;
