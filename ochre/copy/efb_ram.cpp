@@ -17,8 +17,8 @@
 #include "ochre/device/device.h"
 #include "ochre/pass/batch.h"
 #include "ochre/pass/recording.h"
+#include "ochre/sampling/copy_conversion.h"
 #include "ochre/staging/staging.h"
-#include "ochre/texture/copy_conversion.h"
 #include "ochre/texture/texture_factory.h"
 
 namespace ochre::gfx::efb_ram {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ochre/texture/copy_formats.h"
 #include "ochre/texture/tile_layout.h"
 
 namespace ochre::gfx::efb_ram {
@@ -64,34 +65,14 @@ void PackSplit(u8* tile, u32 i, Texel t) {
   tile[32 + 2 * i + 1] = t.b;
 }
 
+// By TexelPacking.
+constexpr PackTexel kPackers[] = {nullptr,      PackNibble,   PackByte,     PackNibblePair,
+                                  PackBytePair, PackColor565, PackColor5A3, PackSplit};
+
 // Null: the console cannot copy to this format.
 PackTexel PackerOf(GXTexFmt format) {
-  switch (format) {
-    case GX_TF_I4:
-    case GX_CTF_R4:
-    case GX_CTF_Z4: return PackNibble;
-    case GX_TF_I8:
-    case GX_TF_Z8:
-    case GX_CTF_A8:
-    case GX_CTF_R8:
-    case GX_CTF_G8:
-    case GX_CTF_B8:
-    case GX_CTF_Z8M:
-    case GX_CTF_Z8L: return PackByte;
-    case GX_TF_IA4:
-    case GX_CTF_RA4: return PackNibblePair;
-    case GX_TF_IA8:
-    case GX_TF_Z16:
-    case GX_CTF_RA8:
-    case GX_CTF_RG8:
-    case GX_CTF_GB8:
-    case GX_CTF_Z16L: return PackBytePair;
-    case GX_TF_RGB565: return PackColor565;
-    case GX_TF_RGB5A3: return PackColor5A3;
-    case GX_TF_RGBA8:
-    case GX_TF_Z24X8: return PackSplit;
-    default: return nullptr;
-  }
+  const CopyFormat* copy = copy_format(format);
+  return copy != nullptr ? kPackers[static_cast<u32>(copy->packing)] : nullptr;
 }
 
 }  // namespace

@@ -5,9 +5,10 @@
 #include "ochre/copy/copy_request.h"
 #include "ochre/copy/efb_ram.h"
 #include "ochre/core/render_target.h"
+#include "ochre/sampling/copy_conversion.h"
+#include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/texture/copy_conversion.h"
-#include "ochre/texture/copy_texture_cache.h"
+#include "ochre/texture/copy_formats.h"
 
 namespace ochre::gx {
 namespace {
@@ -68,7 +69,7 @@ void CopyTexture(void* destination, bool clear) {
   const u32 width = std::max<u32>(g_gxState.texCopyWidth, 1),
             height = std::max<u32>(g_gxState.texCopyHeight, 1);
   const u32 format = g_gxState.texCopyFmt;
-  const bool isDepth = gfx::tex_copy_conv::is_depth_format(format);
+  const bool isDepth = gfx::is_depth_format(format);
   CopyTextureRef& record =
       PrepareRecord({destination, width, height, format}, scale.Apply(width, height));
 

@@ -5,8 +5,9 @@
 
 #include "ochre/device/device.h"
 #include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/sampling/copy_conversion.h"
 #include "ochre/staging/gpu_objects.h"
-#include "ochre/texture/copy_conversion.h"
+#include "ochre/texture/copy_formats.h"
 
 namespace ochre::gfx {
 namespace {
@@ -56,9 +57,7 @@ struct CommandEncoding {
   }
 };
 
-bool IsDepthCopy(const RenderPass& pass) {
-  return pass.copy && tex_copy_conv::is_depth_format(pass.copy->format);
-}
+bool IsDepthCopy(const RenderPass& pass) { return pass.copy && is_depth_format(pass.copy->format); }
 
 void EncodeDraws(const wgpu::CommandEncoder& encoder, const RenderPass& recorded, bool resolve) {
   const PassTarget& target = recorded.target;
@@ -106,9 +105,9 @@ void EncodeCopy(const wgpu::CommandEncoder& encoder, const PassTarget& source,
   request.target = copy.target;
   request.linear = copy.linear;
   request.opaque = copy.opaque;
-  request.source = !tex_copy_conv::is_depth_format(copy.format) ? source.resolvedView
-                   : source.samples > 1 ? encode_depth_resolve(encoder, source)
-                                        : source.depthView;
+  request.source = !is_depth_format(copy.format) ? source.resolvedView
+                   : source.samples > 1          ? encode_depth_resolve(encoder, source)
+                                                 : source.depthView;
   if (copy.kind == ClosingCopy::Kind::kConvert) {
     tex_copy_conv::run(encoder, request);
   } else {

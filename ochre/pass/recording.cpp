@@ -11,8 +11,9 @@
 #include "ochre/pass/batch.h"
 #include "ochre/pass/frame_record.h"
 #include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/sampling/copy_conversion.h"
 #include "ochre/staging/staging.h"
-#include "ochre/texture/copy_conversion.h"
+#include "ochre/texture/copy_formats.h"
 
 namespace ochre::gfx {
 
@@ -100,8 +101,7 @@ bool IsWhole(f32 value) { return value == std::floor(value); }
 
 ClosingCopy::Kind KindOf(const ResolveRequest& request, const std::array<f32, 4>& source,
                          const PassTarget& target) {
-  if (tex_copy_conv::needs_conversion(static_cast<GXTexFmt>(request.format)))
-    return ClosingCopy::Kind::kConvert;
+  if (needs_conversion(request.format)) return ClosingCopy::Kind::kConvert;
   const auto [x, y, width, height] = source;
   const bool whole = IsWhole(x) && IsWhole(y) && IsWhole(width) && IsWhole(height);
   const bool inside = x >= 0 && y >= 0 && x + width <= static_cast<f32>(target.size.width) &&
@@ -149,7 +149,7 @@ ClosingCopy CopyOf(const ResolveRequest& request, const PassTarget& target) {
   if (copy.kind == ClosingCopy::Kind::kDirect) return copy;
   const bool sameSize = source[2] == static_cast<f32>(request.target->width) &&
                         source[3] == static_cast<f32>(request.target->height);
-  copy.linear = (request.half || !sameSize) && !tex_copy_conv::is_depth_format(request.format);
+  copy.linear = (request.half || !sameSize) && !is_depth_format(request.format);
   const tex_copy_conv::UVTransform transform = TransformOf(request, source, target.size);
   copy.uniform = push_uniform(reinterpret_cast<const u8*>(&transform), sizeof(transform));
   return copy;

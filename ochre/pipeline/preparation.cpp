@@ -5,9 +5,9 @@
 #include "ochre/device/device.h"
 #include "ochre/pipeline/efb_clear.h"
 #include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/sampling/copy_conversion.h"
+#include "ochre/sampling/palette_conversion.h"
 #include "ochre/staging/staging.h"
-#include "ochre/texture/copy_conversion.h"
-#include "ochre/texture/palette_conversion.h"
 #include "platform/thread.h"
 
 namespace ochre::gfx {

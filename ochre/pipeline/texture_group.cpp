@@ -9,9 +9,9 @@
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
 #include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/sampling/texture_bind.h"
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/texture/texture_bind.h"
 
 namespace ochre::gx {
 

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <utility>
 
+#include "ochre/sampling/texture_bind.h"
 #include "ochre/staging/staging.h"
 #include "ochre/state/key_queries.h"
 #include "ochre/state/uniform_members.h"
-#include "ochre/texture/texture_bind.h"
 #include "ochre/texture/texture_object.h"
 
 namespace ochre::gx {

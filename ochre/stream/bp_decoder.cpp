@@ -6,9 +6,9 @@
 
 #include "ochre/core/log.h"
 #include "ochre/pass/viewport_mapping.h"
+#include "ochre/sampling/texture_resolve.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/command_format.h"
-#include "ochre/texture/texture_resolve.h"
 
 namespace ochre::gx::fifo {
 namespace {

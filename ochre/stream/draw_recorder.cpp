@@ -6,12 +6,12 @@
 #include "ochre/core/never_destroyed.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
+#include "ochre/sampling/texture_resolve.h"
 #include "ochre/staging/staging.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_size.h"
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/pipeline_state.h"
-#include "ochre/texture/texture_resolve.h"
 
 namespace ochre::gx::fifo {
 namespace {

@@ -6,12 +6,12 @@
 #include "ochre/core/log.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pass/viewport_mapping.h"
+#include "ochre/sampling/copy_texture_cache.h"
+#include "ochre/sampling/texture_resolve.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/draw_recorder.h"
-#include "ochre/texture/copy_texture_cache.h"
-#include "ochre/texture/texture_resolve.h"
 
 namespace ochre::gx::fifo {
 namespace {

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "gx/gx_enums.h"
+#include "ochre/texture/copy_formats.h"
 
 namespace ochre::gfx {
 
@@ -14,36 +15,28 @@ struct TileLayout {
   u8 bytes;
 };
 
+constexpr std::optional<TileLayout> tile_layout(TexelPacking packing) {
+  switch (packing) {
+    case TexelPacking::kNone: return std::nullopt;
+    case TexelPacking::kNibble: return TileLayout{8, 8, 32};
+    case TexelPacking::kByte:
+    case TexelPacking::kNibblePair: return TileLayout{8, 4, 32};
+    case TexelPacking::kBytePair:
+    case TexelPacking::kColor565:
+    case TexelPacking::kColor5A3: return TileLayout{4, 4, 32};
+    case TexelPacking::kSplit: return TileLayout{4, 4, 64};
+  }
+  return std::nullopt;
+}
+
 // Nothing for values that are no format of texels in memory.
 constexpr std::optional<TileLayout> tile_layout(u32 gxFormat) {
+  if (const CopyFormat* copy = copy_format(gxFormat)) return tile_layout(copy->packing);
   switch (gxFormat) {
-    case GX_TF_I4:
-    case GX_CTF_R4:
-    case GX_CTF_Z4:
     case GX_TF_C4:
     case GX_TF_CMPR: return TileLayout{8, 8, 32};
-    case GX_TF_I8:
-    case GX_TF_IA4:
-    case GX_TF_C8:
-    case GX_TF_Z8:
-    case GX_CTF_RA4:
-    case GX_CTF_A8:
-    case GX_CTF_R8:
-    case GX_CTF_G8:
-    case GX_CTF_B8:
-    case GX_CTF_Z8M:
-    case GX_CTF_Z8L: return TileLayout{8, 4, 32};
-    case GX_TF_IA8:
-    case GX_TF_RGB565:
-    case GX_TF_RGB5A3:
-    case GX_TF_C14X2:
-    case GX_TF_Z16:
-    case GX_CTF_RA8:
-    case GX_CTF_RG8:
-    case GX_CTF_GB8:
-    case GX_CTF_Z16L: return TileLayout{4, 4, 32};
-    case GX_TF_RGBA8:
-    case GX_TF_Z24X8: return TileLayout{4, 4, 64};
+    case GX_TF_C8: return TileLayout{8, 4, 32};
+    case GX_TF_C14X2: return TileLayout{4, 4, 32};
     case GX_TF_R8_PC: return TileLayout{1, 1, 1};
     case GX_TF_RGBA8_PC: return TileLayout{1, 1, 4};
     default: return std::nullopt;

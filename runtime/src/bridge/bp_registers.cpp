@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "gx/gx_enums.h"
+#include "ochre/texture/tile_layout.h"
 
 KelvaneRawBp::Registers g_kelvaneRawBp;
 
@@ -17,62 +18,55 @@ constexpr u32 kUsualBits = 0xA7B;  // clamps, format, half scale, clear
 
 constexpr u32 kEfbWidth = 640, kEfbHeight = 528;
 
-// A texture consists of small blocks; a copy writes whole ones.
-struct Layout {
-  u32 format;
-  u32 blockBytes;
-  u32 blockWidth;
-  u32 blockHeight;
-};
-
-Layout DecodeDepthLayout(u32 control, u32 format) {
+// GXTexFmt of a copy.
+u32 DecodeDepthFormat(u32 control, u32 format) {
   if ((control & ~kUsualBits) != kAutoConversion) {
     throw std::runtime_error("Unsupported Kelvane raw depth texture-copy mode");
   }
   switch (format) {
-    case 0: return {GX_CTF_Z4, 32, 8, 8};
-    case 1: return {GX_TF_Z8, 32, 8, 4};
-    case 6: return {GX_TF_Z24X8, 64, 4, 4};
-    case 9: return {GX_CTF_Z8M, 32, 8, 4};
-    case 10: return {GX_CTF_Z8L, 32, 8, 4};
-    case 11: return {GX_TF_Z16, 32, 4, 4};
-    case 12: return {GX_CTF_Z16L, 32, 4, 4};
+    case 0: return GX_CTF_Z4;
+    case 1: return GX_TF_Z8;
+    case 6: return GX_TF_Z24X8;
+    case 9: return GX_CTF_Z8M;
+    case 10: return GX_CTF_Z8L;
+    case 11: return GX_TF_Z16;
+    case 12: return GX_CTF_Z16L;
     default: throw std::runtime_error("Unsupported Kelvane raw depth texture-copy format");
   }
 }
 
-Layout DecodeIntensityLayout(u32 control, u32 format) {
+u32 DecodeIntensityFormat(u32 control, u32 format) {
   if ((control & ~(kUsualBits | kAutoConversion | kIntensity)) != 0 || format > GX_TF_IA8) {
     throw std::runtime_error("Unsupported Kelvane raw intensity texture-copy mode");
   }
-  return {format, 32, format == GX_TF_IA8 ? 4u : 8u, format == GX_TF_I4 ? 8u : 4u};
+  return format;
 }
 
-Layout DecodeColorLayout(u32 control, u32 format) {
+u32 DecodeColorFormat(u32 control, u32 format) {
   if ((control & ~kUsualBits) != kAutoConversion || format == 1 || format > 12) {
     throw std::runtime_error("Unsupported Kelvane raw color texture-copy mode");
   }
   switch (format) {
-    case 0: return {GX_CTF_R4, 32, 8, 8};
-    case 7: return {GX_CTF_A8, 32, 8, 4};
-    case 6: return {GX_TF_RGBA8, 64, 4, 4};
+    case 0: return GX_CTF_R4;
+    case 7: return GX_CTF_A8;
+    case 6: return GX_TF_RGBA8;
     case 4:
-    case 5: return {format, 32, 4, 4};
-    default: return {format | 0x20, 32, format == 3 || format > 10 ? 4u : 8u, 4};
+    case 5: return format;
+    default: return format | 0x20;
   }
 }
 
-Layout DecodeLayout(u32 control, u32 pixelFormat) {
+u32 DecodeFormat(u32 control, u32 pixelFormat) {
   const u32 format = ((control >> 4) & 7) | (control & 8);
-  if (pixelFormat == GX_PF_Z24) return DecodeDepthLayout(control, format);
+  if (pixelFormat == GX_PF_Z24) return DecodeDepthFormat(control, format);
   constexpr u32 kBoth = kIntensity | kAutoConversion;
-  const Layout layout = (control & kBoth) == kBoth ? DecodeIntensityLayout(control, format)
-                                                   : DecodeColorLayout(control, format);
+  const u32 copyFormat = (control & kBoth) == kBoth ? DecodeIntensityFormat(control, format)
+                                                    : DecodeColorFormat(control, format);
   if (pixelFormat > GX_PF_Z24) {
     throw std::runtime_error(
         "Kelvane color texture-copy adapter does not support single-channel EFB sources");
   }
-  return layout;
+  return copyFormat;
 }
 
 constexpr u32 DivideUp(u32 value, u32 divisor) { return (value + divisor - 1) / divisor; }
@@ -89,14 +83,14 @@ u32 Registers::Load(u8 address, u32 value) {
 
 Registers::ColorCopy Registers::DecodeColorCopy() const {
   const u32 control = values[kCopyExecute];
-  const Layout layout = DecodeLayout(control, values[kPixelControl] & 7);
+  const u32 format = DecodeFormat(control, values[kPixelControl] & 7);
 
   const auto [left, top] = DecodePair(values[kCopySource]);
   const auto [lastColumn, lastRow] = DecodePair(values[kCopySize]);
   const u32 width = lastColumn + 1u, height = lastRow + 1u;
   const bool half = (control & kHalfScale) != 0;
   // The game copies whole blocks of alpha across the right edge.
-  const u32 rightEdge = layout.format == GX_CTF_A8 && !half ? kEfbWidth + 7 : kEfbWidth;
+  const u32 rightEdge = format == GX_CTF_A8 && !half ? kEfbWidth + 7 : kEfbWidth;
   if (left >= kEfbWidth || top >= kEfbHeight || left + width > rightEdge ||
       top + height > kEfbHeight) {
     throw std::runtime_error("Kelvane texture-copy rectangle exceeds logical EFB");
@@ -107,12 +101,14 @@ Registers::ColorCopy Registers::DecodeColorCopy() const {
   }
 
   const u32 copyWidth = width >> half, copyHeight = height >> half;
-  const u32 stride = layout.blockBytes * DivideUp(copyWidth, layout.blockWidth);
+  // A copy writes whole tiles.
+  const ochre::gfx::TileLayout tile = *ochre::gfx::tile_layout(format);
+  const u32 stride = tile.bytes * DivideUp(copyWidth, tile.width);
   if (stride != ((values[kCopyStride] << 5) & 0x7FE0)) {
     throw std::runtime_error("Unsupported Kelvane texture-copy destination stride");
   }
-  return {layout.format, stride * DivideUp(copyHeight, layout.blockHeight),
-          static_cast<u16>(copyWidth), static_cast<u16>(copyHeight), half};
+  return {format, stride * DivideUp(copyHeight, tile.height), static_cast<u16>(copyWidth),
+          static_cast<u16>(copyHeight), half};
 }
 
 }  // namespace KelvaneRawBp

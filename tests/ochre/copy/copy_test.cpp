@@ -11,9 +11,9 @@
 #include "gx/gx_copy.h"
 #include "gx/gx_texture.h"
 #include "ochre/copy/guest_encoding.h"
+#include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/stream_control.h"
-#include "ochre/texture/copy_texture_cache.h"
 #include "tests/ochre/support/test_renderer.h"
 #include "tests/ochre/support/textured_commands.h"
 

@@ -9,10 +9,10 @@
 #include "ochre/device/device.h"
 #include "ochre/pass/encoding.h"
 #include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/sampling/texture_bind.h"
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/staging/staging_set.h"
 #include "ochre/state/vertex_size.h"
-#include "ochre/texture/texture_bind.h"
 
 namespace ochre::test {
 namespace {

@@ -11,13 +11,13 @@
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_registry.h"
+#include "ochre/sampling/copy_texture_cache.h"
+#include "ochre/sampling/texture_resolve.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/pipeline_config.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/draw_recorder.h"
 #include "ochre/stream/stream_writer.h"
-#include "ochre/texture/copy_texture_cache.h"
-#include "ochre/texture/texture_resolve.h"
 #include "ochre/window/window.h"
 
 namespace test {

@@ -1,5 +1,5 @@
 // When a texture made from guest memory may be used again. Textures here have no GPU side.
-#include "ochre/texture/snapshot_cache.h"
+#include "ochre/sampling/snapshot_cache.h"
 
 #include <gtest/gtest.h>
 

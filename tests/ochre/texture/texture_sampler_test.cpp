@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "ochre/device/device.h"
-#include "ochre/texture/texture_bind.h"
+#include "ochre/sampling/texture_bind.h"
 
 namespace ochre::gfx {
 namespace {

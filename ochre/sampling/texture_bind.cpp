@@ -1,4 +1,4 @@
-#include "ochre/texture/texture_bind.h"
+#include "ochre/sampling/texture_bind.h"
 
 #include <algorithm>
 #include <cmath>

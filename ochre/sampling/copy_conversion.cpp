@@ -1,4 +1,4 @@
-#include "ochre/texture/copy_conversion.h"
+#include "ochre/sampling/copy_conversion.h"
 
 #include <array>
 #include <map>
@@ -8,6 +8,7 @@
 #include "ochre/device/device.h"
 #include "ochre/staging/staging.h"
 #include "ochre/texture/conversion_pass.h"
+#include "ochre/texture/copy_formats.h"
 #include "ochre/texture/texture_factory.h"
 
 namespace ochre::gfx::tex_copy_conv {
@@ -95,35 +96,6 @@ fn sample_copy(uv: vec2f) -> vec4f {
 }
 )";
 
-struct ConvPipeline {
-  GXTexFmt format;
-  const char* label;
-  const char* output;  // WGSL over the sampled texel `c`; of depth its high, middle and low byte
-};
-constexpr ConvPipeline kPipelines[] = {
-    {GX_TF_I4, "TexCopyConv I4", "vec4f(quantize4(intensity(c.rgb)))"},
-    {GX_TF_I8, "TexCopyConv I8", "vec4f(intensity(c.rgb))"},
-    {GX_TF_IA4, "TexCopyConv IA4", "vec4f(vec3f(quantize4(intensity(c.rgb))), quantize4(c.a))"},
-    {GX_TF_IA8, "TexCopyConv IA8", "vec4f(vec3f(intensity(c.rgb)), c.a)"},
-    {GX_TF_RGB565, "TexCopyConv RGB565", "vec4f(c.rgb, 1)"},
-    {GX_CTF_R4, "TexCopyConv R4", "vec4f(quantize4(c.r))"},
-    {GX_CTF_RA4, "TexCopyConv RA4", "vec4f(vec3f(quantize4(c.r)), quantize4(c.a))"},
-    {GX_CTF_RA8, "TexCopyConv RA8", "c.rrra"},
-    {GX_CTF_A8, "TexCopyConv A8", "c.aaaa"},
-    {GX_CTF_R8, "TexCopyConv R8", "c.rrrr"},
-    {GX_CTF_G8, "TexCopyConv G8", "c.gggg"},
-    {GX_CTF_B8, "TexCopyConv B8", "c.bbbb"},
-    {GX_CTF_RG8, "TexCopyConv RG8", "c.rrrg"},
-    {GX_CTF_GB8, "TexCopyConv GB8", "c.gggb"},
-    {GX_TF_Z8, "TexCopyConv Z8", "c.rrrr"},
-    {GX_TF_Z16, "TexCopyConv Z16", "c.rrrg"},
-    {GX_TF_Z24X8, "TexCopyConv Z24X8", "c"},
-    {GX_CTF_Z4, "TexCopyConv Z4", "vec4f(f32(u32(round(c.r * 255.0)) >> 4) / 15.0)"},
-    {GX_CTF_Z8M, "TexCopyConv Z8M", "c.gggg"},
-    {GX_CTF_Z8L, "TexCopyConv Z8L", "c.bbbb"},
-    {GX_CTF_Z16L, "TexCopyConv Z16L", "c.gggb"},
-};
-
 // Constant between initialize and shutdown.
 struct Objects {
   std::map<u32, ConversionPipeline> conversions;            // by GXTexFmt
@@ -208,10 +180,12 @@ void initialize() {
     g_objects.blits[format] = create_conversion_pipeline(
         "TexCopyConv Blit", ShaderSource(kColorSampling, "c"), g_objects.colorLayout, format);
   }
-  for (const ConvPipeline& row : kPipelines) {
-    const bool depth = is_depth_format(row.format);
+  for (const CopyFormat& row : kCopyFormats) {
+    if (row.texel == nullptr) continue;
+    const bool depth = row.depth;
+    const std::string label = fmt::format("TexCopyConv {}", row.label);
     g_objects.conversions[row.format] = create_conversion_pipeline(
-        row.label, ShaderSource(depth ? kDepthSampling : kColorSampling, row.output),
+        label, ShaderSource(depth ? kDepthSampling : kColorSampling, row.texel),
         depth ? g_objects.depthLayout : g_objects.colorLayout, host_format(row.format));
   }
   g_objects.nearest = CreateSampler("TexCopyConv Nearest Sampler", wgpu::FilterMode::Nearest);
@@ -224,8 +198,6 @@ void prepare() {
 }
 
 void shutdown() { g_objects = {}; }
-
-bool needs_conversion(GXTexFmt format) { return g_objects.conversions.contains(format); }
 
 void run(const wgpu::CommandEncoder& encoder, const ConvRequest& request) {
   const auto pipeline = g_objects.conversions.find(request.format);

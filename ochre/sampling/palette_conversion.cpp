@@ -1,4 +1,4 @@
-#include "ochre/texture/palette_conversion.h"
+#include "ochre/sampling/palette_conversion.h"
 
 #include <array>
 

@@ -43,14 +43,7 @@ void initialize();
 void prepare();  // any thread: compiles every pass, which its first use would do otherwise
 void shutdown();
 
-// Whether copies of this format go through `run`. False before initialize.
-bool needs_conversion(GXTexFmt format);
-constexpr bool is_depth_format(u32 format) {
-  return format == GX_TF_Z8 || format == GX_TF_Z16 || format == GX_TF_Z24X8 ||
-         format == GX_CTF_Z4 || format == GX_CTF_Z8M || format == GX_CTF_Z8L ||
-         format == GX_CTF_Z16L;
-}
-
+// For formats that need a conversion (copy_formats.h).
 void run(const wgpu::CommandEncoder& encoder, const ConvRequest& request);
 // Resamples and filters only; the target is RGBA8 or BGRA8.
 void blit(const wgpu::CommandEncoder& encoder, const ConvRequest& request);

@@ -1,4 +1,4 @@
-#include "ochre/texture/snapshot_cache.h"
+#include "ochre/sampling/snapshot_cache.h"
 
 #include <cstring>
 

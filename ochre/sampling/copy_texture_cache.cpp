@@ -1,4 +1,4 @@
-#include "ochre/texture/copy_texture_cache.h"
+#include "ochre/sampling/copy_texture_cache.h"
 
 #include <algorithm>
 #include <charconv>
@@ -11,8 +11,9 @@
 
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
+#include "ochre/sampling/texture_resolve.h"
+#include "ochre/texture/copy_formats.h"
 #include "ochre/texture/texture_object.h"
-#include "ochre/texture/texture_resolve.h"
 
 namespace ochre::gx {
 namespace {
@@ -27,26 +28,6 @@ constexpr u32 kFramesPerSweep = 60;
 constexpr u32 kFramesPerReport = 3600;
 constexpr u32 kIdleFrames = 300;
 constexpr u64 kPoolSpares = 8;
-
-// Copy formats that hold, byte for byte, what the game reads as another format.
-struct Compatible {
-  u32 copied;
-  u32 sampled;
-};
-constexpr Compatible kCompatible[] = {
-    {GX_TF_I4, GX_TF_C4},        {GX_CTF_R4, GX_TF_C4},    {GX_CTF_Z4, GX_TF_C4},
-    {GX_TF_I8, GX_TF_C8},        {GX_TF_Z8, GX_TF_C8},     {GX_CTF_A8, GX_TF_C8},
-    {GX_CTF_R8, GX_TF_C8},       {GX_CTF_G8, GX_TF_C8},    {GX_CTF_B8, GX_TF_C8},
-    {GX_CTF_Z8M, GX_TF_C8},      {GX_CTF_Z8L, GX_TF_C8},   {GX_TF_Z8, GX_TF_I8},
-    {GX_CTF_A8, GX_TF_I8},       {GX_CTF_R8, GX_TF_I8},    {GX_CTF_G8, GX_TF_I8},
-    {GX_CTF_B8, GX_TF_I8},       {GX_CTF_Z8M, GX_TF_I8},   {GX_CTF_Z8L, GX_TF_I8},
-    {GX_TF_Z8, GX_CTF_A8},       {GX_CTF_R8, GX_CTF_A8},   {GX_CTF_G8, GX_CTF_A8},
-    {GX_CTF_B8, GX_CTF_A8},      {GX_CTF_Z8M, GX_CTF_A8},  {GX_CTF_Z8L, GX_CTF_A8},
-    {GX_TF_Z16, GX_TF_IA8},      {GX_CTF_RA8, GX_TF_IA8},  {GX_CTF_RG8, GX_TF_IA8},
-    {GX_CTF_GB8, GX_TF_IA8},     {GX_CTF_Z16L, GX_TF_IA8}, {GX_TF_Z24X8, GX_TF_RGBA8},
-    {GX_CTF_YUVA8, GX_TF_RGBA8}, {GX_CTF_R4, GX_TF_I4},    {GX_CTF_Z4, GX_TF_I4},
-    {GX_CTF_RA4, GX_TF_IA4},
-};
 
 const void* DataOf(const GXTexObj_& object) { return reinterpret_cast<const void*>(object.data); }
 
@@ -128,9 +109,8 @@ bool copy_ref_matches_texobj(const CopyTextureRef& record, const GXTexObj_& obje
   if (record.texture == nullptr || shape.width != record.width || shape.height != record.height)
     return false;
   if (shape.format == record.format) return true;
-  return std::ranges::any_of(kCompatible, [&](const Compatible& pair) {
-    return pair.copied == record.format && pair.sampled == shape.format;
-  });
+  const gfx::CopyFormat* copied = gfx::copy_format(record.format);
+  return copied != nullptr && shape.format < 64 && (copied->sampledAs >> shape.format & 1) != 0;
 }
 
 void mark_copy_texture_sampled(const void* destination, CopyTextureRef& record) {

@@ -8,9 +8,9 @@
 #include <map>
 #include <tuple>
 
+#include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/state/texture_records.h"
 #include "ochre/texture/byte_buffer.h"
-#include "ochre/texture/copy_texture_cache.h"
 
 namespace ochre::gfx {
 

@@ -1,4 +1,4 @@
-#include "ochre/texture/texture_resolve.h"
+#include "ochre/sampling/texture_resolve.h"
 
 #include <chrono>
 #include <cstdio>
@@ -7,11 +7,11 @@
 
 #include "ochre/core/config.h"
 #include "ochre/core/log.h"
+#include "ochre/sampling/copy_texture_cache.h"
+#include "ochre/sampling/palette_cache.h"
+#include "ochre/sampling/snapshot_cache.h"
+#include "ochre/sampling/texture_bind.h"
 #include "ochre/state/gx_state.h"
-#include "ochre/texture/copy_texture_cache.h"
-#include "ochre/texture/palette_cache.h"
-#include "ochre/texture/snapshot_cache.h"
-#include "ochre/texture/texture_bind.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"
 #include "platform/environment.h"

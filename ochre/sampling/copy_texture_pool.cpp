@@ -3,8 +3,9 @@
 #include <vector>
 
 #include "ochre/core/render_target.h"
-#include "ochre/texture/copy_conversion.h"
-#include "ochre/texture/copy_texture_cache.h"
+#include "ochre/sampling/copy_conversion.h"
+#include "ochre/sampling/copy_texture_cache.h"
+#include "ochre/texture/copy_formats.h"
 #include "ochre/texture/texture_factory.h"
 
 namespace ochre::gx {
@@ -45,7 +46,7 @@ gfx::TexturePtr acquire_copy_texture(const CopyTextureKey& key, gfx::Size size) 
 
   const u32 format = key.format;
   const gfx::TexturePtr texture =
-      gfx::tex_copy_conv::needs_conversion(static_cast<GXTexFmt>(format))
+      gfx::needs_conversion(format)
           ? gfx::new_conv_texture(size.width, size.height, format, "Copy Conv Texture")
           : gfx::new_render_texture(size.width, size.height,
                                     format == GX_TF_RGB565 ? GX_TF_RGB565 : GX_TF_RGBA8,

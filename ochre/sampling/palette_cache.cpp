@@ -1,11 +1,11 @@
-#include "ochre/texture/palette_cache.h"
+#include "ochre/sampling/palette_cache.h"
 
 #include <xxhash.h>
 
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
+#include "ochre/sampling/palette_conversion.h"
 #include "ochre/staging/pass_preparation.h"
-#include "ochre/texture/palette_conversion.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"
 
