@@ -9,6 +9,7 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/https.h"
 #include "tests/support/server_process.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/test_certificates.h"
@@ -18,6 +19,9 @@ namespace {
 using namespace std::chrono_literals;
 using UpdateCheck::Status;
 namespace fs = std::filesystem;
+
+// As the program does at its start: the certificates below use cryptography as well.
+[[maybe_unused]] const bool kPrepared = (platform::PrepareHttps(), true);
 
 constexpr const char* kPage = "https://github.com/owner/game";
 
@@ -155,6 +159,21 @@ TEST_F(ReleaseServer, NobodyWaitsForASilentService) {
   while (accept4(listener, nullptr, nullptr, SOCK_CLOEXEC) >= 0) ++calls;
   EXPECT_EQ(calls, 1);
   close(listener);
+}
+
+// At whatever point of the conversation the player leaves the game.
+TEST_F(ReleaseServer, DoesNotDisturbTheEndOfTheProgram) {
+  Ask(Release("0.2"));
+  for (int i = 0; i < 40; ++i) {
+    EXPECT_EXIT(
+        {
+          UpdateCheck::CheckNow();
+          std::this_thread::sleep_for(std::chrono::microseconds(500 * i));
+          std::exit(0);
+        },
+        testing::ExitedWithCode(0), "")
+        << i;
+  }
 }
 
 TEST_F(ReleaseServer, AsksNobodyWhenSwitchedOff) {
