@@ -16,8 +16,9 @@ namespace {
 
 constexpr u32 kArena = 0x80200000;  // what requests may name
 constexpr u32 kArenaSize = 0x1000;
-constexpr u32 kFence = 0x80201000;  // and what they may not, around it
+constexpr u32 kFences[] = {kArena - 0x1000, kArena + kArenaSize};  // and what they may not
 constexpr u32 kFenceSize = 0x1000;
+constexpr u32 kUntouched = 0xFE7CEFE7;
 
 constexpr const char* kDevices[] = {
     "/dev/fs",
@@ -88,7 +89,7 @@ class AnyRequest : public NetworkConsole {
       }
       const u32 count = Upto(8), inputs = Upto(count + 1);
       const u32 array = Upto(4) == 0 ? kArena + Upto(64) : kArena;  // may overlap its buffers
-      for (u32 i = 0; i < count; ++i) {
+      for (u32 i = 0; i < 33; ++i) {  // the count may lie
         const Buffer buffer = AnyBuffer();
         PutWords(array + i * 8, {buffer.address, buffer.length});
       }
@@ -103,6 +104,15 @@ class AnyRequest : public NetworkConsole {
     }
   }
 
+  static bool FencesStand() {
+    for (const u32 fence : kFences) {
+      for (u32 at = 0; at < kFenceSize; at += 4) {
+        if (Memory::Read32(fence + at) != kUntouched) return false;
+      }
+    }
+    return true;
+  }
+
   std::mt19937 random_;
 };
 
@@ -112,24 +122,25 @@ TEST_F(AnyRequest, EndsInAnAnswer) {
   const u64 seed = Setting("FUZZ_SEED", std::random_device()());
   random_.seed(static_cast<u32>(seed));
   SCOPED_TRACE("FUZZ_SEED=" + std::to_string(seed));
-  for (u32 at = 0; at < kFenceSize; at += 4) Memory::Write32(kFence + at, 0xFE7CE000 + at);
+  for (const u32 fence : kFences) {
+    for (u32 at = 0; at < kFenceSize; at += 4) Memory::Write32(fence + at, kUntouched);
+  }
 
   const auto end =
       std::chrono::steady_clock::now() + std::chrono::seconds(Setting("FUZZ_SECONDS", 2));
   u64 requests = 0;
-  testing::internal::CaptureStderr();
+  std::string log;
   while (std::chrono::steady_clock::now() < end && !HasFailure()) {
+    testing::internal::CaptureStderr();
     const u32 fd = static_cast<u32>(Open(OneOf(kDevices)));
-    for (u32 i = 0; i < 50; ++i, ++requests) Ask(fd);
-    Request(kClose, fd, {});
-    for (u32 at = 0; at < kFenceSize; at += 4) {
-      ASSERT_EQ(Memory::Read32(kFence + at), 0xFE7CE000 + at) << std::hex << at;
+    for (u32 i = 0; i < 50 && !HasFailure(); ++i, ++requests) {
+      Ask(fd);
+      EXPECT_TRUE(FencesStand());
     }
+    Request(kClose, fd, {});
+    log = testing::internal::GetCapturedStderr();
   }
-  const std::string log = testing::internal::GetCapturedStderr();
-  if (HasFailure())
-    std::fprintf(stderr, "%s", log.substr(log.size() - std::min<size_t>(log.size(), 4000)).c_str());
-  RecordProperty("requests", std::to_string(requests));
+  if (HasFailure()) std::fprintf(stderr, "%s", log.c_str());
   std::printf("%llu requests, seed %llu\n", static_cast<unsigned long long>(requests),
               static_cast<unsigned long long>(seed));
 }
