@@ -11,5 +11,7 @@ std::optional<std::filesystem::path> ExecutableFolder();
 
 // The folder in which programs keep this user's data. Empty when the system names none.
 std::optional<std::filesystem::path> UserDataFolder();
+// The same for their settings.
+std::optional<std::filesystem::path> UserConfigurationFolder();
 
 }  // namespace platform

@@ -195,6 +195,8 @@ void ochre_set_efb_persistence(bool persistent);
 // When presents are due, in steady-clock nanoseconds; (0, 0): as soon as possible.
 void ochre_set_present_schedule(u64 base, u64 interval);
 void ochre_report_producer_paced(bool paced);
+// How many presents may be ahead of the GPU; each waits for that for at most 100 ms. 0: no limit.
+void InstallDxgiFrameLatencyLimit(u32 frames);
 
 // ---- Command stream; also on the GX consumer ----
 

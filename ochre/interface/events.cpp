@@ -90,7 +90,8 @@ const OchreEvent* poll_events() {
   g_events.clear();
   input::set_mouse_scroll(0, 0);
   SDL_Event event;
-  if (window::is_paused()) {
+  // Without a window nothing would ever end the wait.
+  if (window::get_sdl_window() != nullptr && window::is_paused()) {
     if (SDL_WaitEvent(&event)) {
       Process(event);
     } else {

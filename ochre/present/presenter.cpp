@@ -145,21 +145,30 @@ wgpu::Future AllSubmittedWork() {
                                              [](wgpu::QueueWorkDoneStatus, wgpu::StringView) {});
 }
 
-// Keeps at most one present ahead of the GPU, which would only add delay between a button and its
+std::atomic<u32> g_frames{0};  // presents that may be ahead of the GPU; 0: any number
+
+// Keeps presents from running ahead of the GPU, which would only add delay between a button and its
 // picture. In short slices: the library's long wait holds up submissions.
 class LatencyLimit {
  public:
-  void WaitForLastPresent() {
-    for (int slice = 0; slice < 100 && last_; ++slice) {
-      if (webgpu::g_instance.WaitAny(*last_, kMilli) == wgpu::WaitStatus::TimedOut) continue;
-      last_.reset();
+  void WaitForRoom() {
+    const u32 most = g_frames;
+    for (int slice = 0; slice < 100 && IsFull(most); ++slice) {
+      if (webgpu::g_instance.WaitAny(ahead_.front(), kMilli) == wgpu::WaitStatus::TimedOut)
+        continue;
+      ahead_.pop_front();
     }
+    while (IsFull(most)) ahead_.pop_front();  // it hangs: the next present waits for a newer one
   }
-  void PresentSubmitted() { last_ = AllSubmittedWork(); }
-  void Forget() { last_.reset(); }
+  void PresentSubmitted() {
+    if (g_frames != 0) ahead_.push_back(AllSubmittedWork());
+  }
+  void Forget() { ahead_.clear(); }
 
  private:
-  std::optional<wgpu::Future> last_;
+  bool IsFull(u32 most) const { return most != 0 && ahead_.size() >= most; }
+
+  std::deque<wgpu::Future> ahead_;
 };
 LatencyLimit g_latencyLimit;  // the presenting thread
 
@@ -196,7 +205,7 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   times.lock = Since(clock);
   if (MustWaitForResize() || (!g_surfaceReconfigurePending && webgpu::g_surface && !SurfaceFits()))
     return false;
-  g_latencyLimit.WaitForLastPresent();
+  g_latencyLimit.WaitForRoom();
   const wgpu::Texture texture = AcquireSurfaceTexture();
   times.acquire = Since(clock);
   if (!texture) return false;
@@ -367,3 +376,5 @@ bool stop_presenter() {
 u32 presenter_thread_id() { return g_presenter.threadId; }
 
 }  // namespace ochre::present
+
+void InstallDxgiFrameLatencyLimit(u32 frames) { ochre::present::g_frames = frames; }

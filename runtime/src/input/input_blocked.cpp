@@ -3,10 +3,7 @@
 namespace InputBindings {
 
 std::mutex g_mutex;
-
-namespace {
-bool g_inputBlocked = false;  // under g_mutex
-}
+bool g_inputBlocked = false;
 
 void SetInputBlocked(bool blocked) {
   const std::lock_guard lock(g_mutex);

@@ -127,13 +127,15 @@ void LogSettingsWithoutEffect(const RuntimeUserConfig& config) {
   }
 }
 
-// Elsewhere the graphics system is told how many frames may wait behind the shown one. Here that
-// follows from the renderer's present mode, so there is only something to say.
+// A queue of finished frames would only add to the time between a button and its picture.
 void LimitPresentQueue() {
   if (!RuntimeConfigFile::Get().present_queue_limit.Value()) {
     return;
   }
-  std::cerr << "[runtime] present_queue_limit: left to the renderer's present mode" << std::endl;
+  constexpr u32 kFrames = 1;
+  InstallDxgiFrameLatencyLimit(kFrames);
+  std::cerr << "[runtime] [frame-latency] presentation queue limited to " << kFrames << " frame(s)"
+            << std::endl;
 }
 
 }  // namespace
