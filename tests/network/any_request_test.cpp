@@ -89,7 +89,7 @@ class AnyRequest : public NetworkConsole {
       }
       const u32 count = Upto(8), inputs = Upto(count + 1);
       const u32 array = Upto(4) == 0 ? kArena + Upto(64) : kArena;  // may overlap its buffers
-      for (u32 i = 0; i < 33; ++i) {  // the count may lie
+      for (u32 i = 0; i < 33; ++i) {                                // the count may lie
         const Buffer buffer = AnyBuffer();
         PutWords(array + i * 8, {buffer.address, buffer.length});
       }

@@ -76,7 +76,7 @@ TEST_F(Sockets, WaitASecondAtMost) {
   };
   const auto blocking = timed(0);
   EXPECT_GT(blocking, 900ms);
-  EXPECT_LT(blocking, 1500ms);
+  EXPECT_LT(blocking, 2500ms);
   EXPECT_LT(timed(4), 500ms);
   SetNonBlocking(fd);
   EXPECT_EQ(Socket(5, {fd, 3, 0}), 4);

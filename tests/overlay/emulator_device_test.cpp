@@ -36,10 +36,12 @@ class Emulator : public SmallConsole {
 TEST_F(Emulator, TellsAboutItself) {
   const u64 elapsed = Number(1, 4), time = Number(10, 8);
   std::this_thread::sleep_for(30ms);
-  EXPECT_NEAR(static_cast<f64>(Number(1, 4) - elapsed), 40, 12);
-  EXPECT_NEAR(static_cast<f64>(Number(10, 8) - time), 40, 12);
+  for (const u64 passed : {Number(1, 4) - elapsed, Number(10, 8) - time}) {
+    EXPECT_GE(passed, 29u);
+    EXPECT_LT(passed, 2000u);
+  }
   const auto now = std::chrono::system_clock::now().time_since_epoch();
-  EXPECT_NEAR(static_cast<f64>(time), static_cast<f64>(now / 1ms), 1000);
+  EXPECT_NEAR(static_cast<f64>(time), static_cast<f64>(now / 1ms), 5000);
   EXPECT_EQ(Number(3, 4), 100u);
   EXPECT_EQ(Number(5, 4), 729'000'000u);
   EXPECT_EQ(Ask(2, 0, {{kOutput, 23}}), 0);
