@@ -188,7 +188,9 @@ std::string Setting<T>::NewFileText() const {
   if (terms_.example) return Commented(terms_.comment) + "# " + assignment + terms_.example + '\n';
   if (!terms_.listed) return {};
   const char* format = std::is_same_v<T, f32> ? "{:.1f}" : terms_.format;
-  return Commented(terms_.comment) + assignment + TomlText(terms_.fallback, format) + '\n';
+  const char* note =
+      terms_.effect == TakesEffect::Never ? "# Without effect in this version:\n" : "";
+  return Commented(terms_.comment) + note + assignment + TomlText(terms_.fallback, format) + '\n';
 }
 
 template <typename T>

@@ -129,23 +129,39 @@ struct RuntimeUserConfig {
                        .clamps = true,
                        .logged = true,
                        .listed = true}};
-  Setting<f32> music_volume{
-      audio,
-      {.key = "music_volume", .fallback = 1, .range = kVolume, .clamps = true, .listed = true}};
+  // The game mixes its own sound, which the next five would have to reach into.
+  Setting<f32> music_volume{audio,
+                            {.key = "music_volume",
+                             .fallback = 1,
+                             .range = kVolume,
+                             .clamps = true,
+                             .effect = TakesEffect::Never,
+                             .listed = true}};
   Setting<f32> sound_effects_volume{audio,
                                     {.key = "sound_effects_volume",
                                      .fallback = 1,
                                      .range = kVolume,
                                      .clamps = true,
+                                     .effect = TakesEffect::Never,
                                      .listed = true}};
-  Setting<f32> ui_volume{
-      audio, {.key = "ui_volume", .fallback = 1, .range = kVolume, .clamps = true, .listed = true}};
-  Setting<f32> voices_volume{
-      audio,
-      {.key = "voices_volume", .fallback = 1, .range = kVolume, .clamps = true, .listed = true}};
+  Setting<f32> ui_volume{audio,
+                         {.key = "ui_volume",
+                          .fallback = 1,
+                          .range = kVolume,
+                          .clamps = true,
+                          .effect = TakesEffect::Never,
+                          .listed = true}};
+  Setting<f32> voices_volume{audio,
+                             {.key = "voices_volume",
+                              .fallback = 1,
+                              .range = kVolume,
+                              .clamps = true,
+                              .effect = TakesEffect::Never,
+                              .listed = true}};
   Setting<bool> muted{audio, {.key = "muted", .logged = true, .listed = true}};
   Setting<bool> attenuate_music_when_media_plays{
-      audio, {.key = "attenuate_music_when_media_plays", .listed = true}};
+      audio,
+      {.key = "attenuate_music_when_media_plays", .effect = TakesEffect::Never, .listed = true}};
   Setting<bool> mix_worker{
       audio,
       {.key = "mix_worker",
