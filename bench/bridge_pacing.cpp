@@ -10,11 +10,11 @@
 #include <thread>
 #include <vector>
 
+#include "bridge/vi_state.h"
 #include "guest_memory.h"
 #include "interrupts/retrace_clock.h"
 #include "platform/precise_sleep.h"
 #include "tests/bridge/small_console.h"
-#include "video/vi_state.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/guest_text.h"
 #include "guest_memory.h"
+#include "postmortem/crash_file.h"
 #include "postmortem/guest_state_dump.h"
 
 namespace {

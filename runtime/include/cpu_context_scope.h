@@ -15,13 +15,13 @@
 #include "cpu_context.h"
 
 // constinit keeps the compiler from calling an initialiser wrapper at each access.
-extern constinit thread_local CpuContext* g_currentCpuContext;  // null when none
-extern constinit thread_local u8 g_vrkHostNiActive;             // 1 while FPSCR.NI is set
+inline constinit thread_local CpuContext* g_currentCpuContext = nullptr;  // null when none
+inline constinit thread_local u8 g_vrkHostNiActive = 0;                   // 1 while FPSCR.NI is set
 // Results of smaller magnitude become a zero of their sign; 0 while FPSCR.NI is clear.
-extern constinit thread_local f64 g_vrkNiFlushThreshold;
+inline constinit thread_local f64 g_vrkNiFlushThreshold = 0.0;
 
 // The context of the main guest thread, and of every host call that has none of its own.
-extern constinit CpuContext g_persistentCpu;
+inline constinit CpuContext g_persistentCpu{};
 inline CpuContext* GetPersistentCpuContext() { return &g_persistentCpu; }
 
 // Gives r2 and r13 of the persistent context the game's small-data bases where they are still 0.

@@ -15,7 +15,7 @@
 namespace RecompMod {
 // The guest function most recently entered through a dispatcher on this thread; fault reports
 // print it. 0 when none.
-extern constinit thread_local u32 g_currentTranslatedExecutionAddress;
+inline constinit thread_local u32 g_currentTranslatedExecutionAddress = 0;
 }  // namespace RecompMod
 
 // bctrl, blrl, and host code that runs a guest callback. A null context means the persistent one.

@@ -62,9 +62,6 @@ void Write64Slow(u32 address, u64 value);
 void WriteFloat32Slow(u32 address, f64 value);
 void WriteFloat64Slow(u32 address, f64 value);
 
-// Puts the register models into their state after power-on. Memory::Init calls it.
-void ResetHardwareRegisters();
-
 // Where the slow paths go for an address outside the register window: produce what is still
 // missing, ask the guard of guest code, then read or write. T is u8, u16, u32 or u64.
 template <typename T>

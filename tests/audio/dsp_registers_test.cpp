@@ -5,17 +5,17 @@
 
 #include <stdexcept>
 
-#include "../memory/console_memory.h"
-#include "../os/device_doubles.h"
+#include "tests/interrupts/console_registers.h"
+#include "tests/interrupts/device_doubles.h"
 
 namespace {
 
 constexpr u32 kProgram = 0x80100000;
 
-class DspRegisters : public ConsoleMemory {
+class DspRegisters : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     g_devices = DeviceDoubles();
   }
 

@@ -3,19 +3,19 @@
 
 #include <stdexcept>
 
-#include "../memory/console_memory.h"
-#include "../os/device_doubles.h"
 #include "bridge/cp_registers.h"
 #include "bridge/cpu_fifo_capture.h"
+#include "tests/interrupts/console_registers.h"
+#include "tests/interrupts/device_doubles.h"
 
 namespace {
 
 constexpr u32 kBase = 0x00100000;
 
-class CommandFifo : public ConsoleMemory {
+class CommandFifo : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     g_devices = DeviceDoubles();
     SetFifo(0, 0, 0);
     for (u32 offset = 0; offset < 0x80; offset += 2) KelvaneCpRegister(offset) = 0;

@@ -5,12 +5,13 @@
 
 #include <cstdlib>
 
+#include "bridge/renderer_frame.h"
+#include "bridge/vi_state.h"
 #include "bridge_fixture.h"
 #include "config/user_config.h"
 #include "config/window_placement.h"
 #include "ochre/device/device.h"
 #include "tests/support/temporary_folder.h"
-#include "video/vi_state.h"
 
 using namespace small_console;
 using test::Color;

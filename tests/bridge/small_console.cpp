@@ -6,8 +6,10 @@
 #include "bridge/guest_write_generations.h"
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/gx_stream.h"
+#include "bridge/renderer_frame.h"
 #include "graphics_hooks.h"
 #include "guest_memory.h"
+#include "interrupts/register_window.h"
 #include "video/frame_presentation.h"
 
 namespace small_console {
@@ -16,7 +18,9 @@ test::TestRenderer& Start(const test::TestRenderer::Options& options) {
   static test::TestRenderer& renderer = [&]() -> test::TestRenderer& {
     // Window events are written to the settings.
     setenv("XDG_DATA_HOME", "/tmp/oxbarrow-bridge-test", 1);
+    InstallRegisterWindow();
     Memory::Init(Memory::Config::WiiDefaults());
+    SetWindowService(ServiceWindow);
     KelvaneGxStream::Install();
     ochre_set_async_decoder(std::getenv("OXBARROW_OCHRE_DECODE_THREAD") != nullptr);
     static std::optional<test::TestRenderer> started(options);

@@ -4,8 +4,8 @@
 #include "drifmoor/os/functions.h"
 #include "interrupts/interrupts.h"
 #include "tests/drifmoor/guest/program.h"
+#include "tests/interrupts/device_doubles.h"
 #include "tests/memory/console_memory.h"
-#include "tests/os/device_doubles.h"
 
 namespace {
 

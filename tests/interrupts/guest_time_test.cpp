@@ -6,17 +6,17 @@
 #include <stdexcept>
 #include <vector>
 
-#include "../memory/console_memory.h"
+#include "bridge/vi_state.h"
 #include "cpu_context_scope.h"
-#include "device_doubles.h"
 #include "interrupts/alarms.h"
 #include "interrupts/interrupts.h"
 #include "interrupts/retrace_clock.h"
 #include "os/guest_handlers.h"
 #include "os_hooks.h"
 #include "platform/precise_sleep.h"
-#include "small_guest.h"
-#include "video/vi_state.h"
+#include "tests/interrupts/console_registers.h"
+#include "tests/interrupts/device_doubles.h"
+#include "tests/os/small_guest.h"
 
 namespace {
 
@@ -76,10 +76,10 @@ const SmallGuest::Function s_functions[] = {{kAlarmHandler, HandleAlarm},
                                             {0x804DE9A0, InsertAlarm},
                                             {0x804DEDFC, FireFirst}};
 
-class GuestTime : public ConsoleMemory {
+class GuestTime : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     g_devices = DeviceDoubles();
     s_fired.clear();
     s_inAlarm = s_inRetrace = nullptr;

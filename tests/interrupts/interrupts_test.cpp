@@ -6,13 +6,13 @@
 #include <functional>
 #include <stdexcept>
 
-#include "../memory/console_memory.h"
 #include "audio/dsp_registers.h"
 #include "cpu_context_scope.h"
-#include "device_doubles.h"
 #include "os/guest_handlers.h"
 #include "os_hooks.h"
-#include "small_guest.h"
+#include "tests/interrupts/console_registers.h"
+#include "tests/interrupts/device_doubles.h"
+#include "tests/os/small_guest.h"
 
 namespace {
 
@@ -51,10 +51,10 @@ void HandleAid(CpuContext* context) {
 const SmallGuest::Function s_functions[] = {
     {kIpcHandler, HandleIpc}, {kDspHandler, HandleDsp}, {kAidHandler, HandleAid}};
 
-class Interrupts : public ConsoleMemory {
+class Interrupts : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     g_devices = DeviceDoubles();
     s_calls = 0;
     s_handler = nullptr;

@@ -3,15 +3,15 @@
 
 #include <string>
 
-#include "../memory/console_memory.h"
-#include "../os/device_doubles.h"
+#include "tests/interrupts/console_registers.h"
+#include "tests/interrupts/device_doubles.h"
 
 namespace {
 
-class RegisterWindow : public ConsoleMemory {
+class RegisterWindow : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     g_devices = DeviceDoubles();
   }
 };

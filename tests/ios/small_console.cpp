@@ -5,6 +5,7 @@
 #include "disc/dvd_services.h"
 #include "ios/ipc_registers.h"
 #include "ios/nand_root.h"
+#include "memory/device_window.h"
 #include "tests/support/temporary_folder.h"
 
 DiscDouble g_disc;
@@ -50,6 +51,7 @@ const std::filesystem::path& DataFolder() {
 void SmallConsole::SetUp() {
   g_disc = {};
   DataFolder();
+  Memory::InstallDevices({.read32 = ReadKelvaneIpcRegister, .write32 = WriteKelvaneIpcRegister});
   Memory::Init(Memory::Config::WiiDefaults());
   PutText(0x80000000, "QX7N24");
   GetNandBasePath();

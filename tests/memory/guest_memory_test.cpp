@@ -5,7 +5,10 @@
 #include <string>
 
 #include "console_memory.h"
+#include "embedded_image.h"
 #include "guest_access.h"
+#include "memory/device_window.h"
+#include "memory/system_registers.h"
 #include "quantized_access.h"
 
 namespace {
@@ -149,12 +152,29 @@ TEST_F(GuestMemory, MovesRegisterGroupsInOrderOnBothPaths) {
 
 TEST_F(GuestMemory, SendsAccessesInTheRegisterWindowToTheRegisters) {
   constexpr u32 kSamplingControl = 0xCD006430;  // keeps what is written
+  Memory::InstallDevices({.read32 = ReadKelvaneSystem32, .write32 = WriteKelvaneSystem32});
   Guest::Store<u32>(kSamplingControl, 0x1234);
   EXPECT_EQ(Guest::Load<u32>(kSamplingControl), 0x1234u);
   EXPECT_EQ(Memory::Read32(kSamplingControl), 0x1234u);
   EXPECT_THROW(Guest::StoreFloat64(kSamplingControl, 1), Memory::AccessViolation);
   EXPECT_THROW((Guest::PsqStore<0, 0>(0, kSamplingControl - 4, 0)), Memory::AccessViolation);
   EXPECT_EQ(Guest::Load<u32>(kSamplingControl), 0x1234u);
+}
+
+TEST_F(GuestMemory, EmbeddedSectionsAreCopiedOnce) {
+  constexpr u32 kBuffer = 0x80100000;
+  const u8 bytes[4] = {1, 2, 3, 4};
+  const EmbeddedSection sections[] = {{"_init", kBuffer, bytes, 4}, {"lost", 0x70000000, bytes, 4}};
+  EXPECT_FALSE(EmbeddedSectionsLoaded());
+  testing::internal::CaptureStdout();
+  LoadEmbeddedSections(sections, 2);
+  Memory::Write32(kBuffer, 0x55);
+  LoadEmbeddedSections(sections, 2);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "[runtime] Initializing embedded data sections...\n"
+            "[runtime]   Loaded _init (4 bytes) @ 0x80100000\n");
+  EXPECT_EQ(Memory::Read32(kBuffer), 0x55u);
+  EXPECT_TRUE(EmbeddedSectionsLoaded());
 }
 
 TEST_F(GuestMemory, LosesEveryLookupAtAConsoleReset) {

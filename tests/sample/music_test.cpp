@@ -11,6 +11,7 @@
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "interrupts/audio_dma.h"
+#include "interrupts/register_window.h"
 #include "os/guest_fiber_manager.h"
 #include "sample/guest/instrument_table.h"
 #include "sample/guest/result_block.h"
@@ -25,6 +26,7 @@ struct Stereo {
 void StartGame() {
   setenv("SDL_AUDIO_DRIVER", "dummy", 1);
   setenv("OXBARROW_SAMPLE_STAGE", "2", 1);
+  InstallRegisterWindow();
   Memory::Init(Memory::Config::WiiDefaults());
   Memory::Write32(0x80000000, 0x5158374E);  // the disc's name, which the start-up leaves there
   InitializeDataSections();

@@ -3,17 +3,11 @@
 
 #include "video/frame_presentation.h"
 
-std::atomic<bool> g_ochreFrameActive{false};
-std::atomic<bool> g_ochreFrameHadWork{false};
-
 void PrepareFrameAtRetrace() {}
 void PresentAtRetrace(u32, bool, bool) {}
 void PresentNotedCopy() {}
 bool PresentSequenceActive() { return false; }
-void VI_HLE_SetXfbReady(u32) {}
-void VI_HLE_NoteKelvaneXfbCopied(u32) {}
-void EnsureOchreFrameActive() {}
-void BeginNextOchreFrameWithRetry(u32) {}
 void VI_HLE_PresentFrame() {}
+void ServiceWindow() {}
 void ProcessOchreEvents(const OchreEvent*) {}
 void ExitForOchreWindowClose() { std::abort(); }

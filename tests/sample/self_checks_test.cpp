@@ -6,12 +6,14 @@
 #include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
+#include "interrupts/register_window.h"
 #include "sample/guest/result_block.h"
 
 namespace {
 
 TEST(SampleSelfChecks, FirstStagePasses) {
   setenv("OXBARROW_SAMPLE_STAGE", "1", 1);
+  InstallRegisterWindow();
   Memory::Init(Memory::Config::WiiDefaults());
   Memory::Write32(0x80000000, 0x5158374E);  // the disc's name, which the start-up leaves there
   InitializeDataSections();

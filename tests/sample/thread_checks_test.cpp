@@ -7,6 +7,7 @@
 #include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
+#include "interrupts/register_window.h"
 #include "os/guest_fiber_manager.h"
 #include "sample/guest/result_block.h"
 
@@ -14,6 +15,7 @@ namespace {
 
 void RunGame() {
   setenv("OXBARROW_SAMPLE_STAGE", "2", 1);
+  InstallRegisterWindow();
   Memory::Init(Memory::Config::WiiDefaults());
   Memory::Write32(0x80000000, 0x5158374E);  // the disc's name, which the start-up leaves there
   InitializeDataSections();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "disc/file_system_table.h"
 #include "memory/mod_registration.h"
 
 namespace {

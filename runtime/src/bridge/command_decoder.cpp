@@ -14,6 +14,7 @@
 #include "bridge/hle_gx_state.h"
 #include "bridge/raw_draw.h"
 #include "bridge/register_loads.h"
+#include "bridge/renderer_frame.h"
 #include "bridge/vertex_stream.h"
 #include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
@@ -23,7 +24,6 @@
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/stream_writer.h"
 #include "platform/big_endian.h"
-#include "video/frame_presentation.h"
 
 namespace {
 

@@ -9,11 +9,11 @@
 #include <utility>
 #include <vector>
 
-#include "bridge/guest_pointer.h"
 #include "bridge/guest_write_generations.h"
 #include "bridge/gx_gpu_thread.h"
 #include "guest_memory.h"
 #include "gx/gx_texture.h"
+#include "memory/guest_pointer.h"
 
 namespace {
 

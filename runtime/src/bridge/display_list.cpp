@@ -7,16 +7,16 @@
 #include "bridge/bp_effects.h"
 #include "bridge/display_list_vertices.h"
 #include "bridge/draw_preparation.h"
-#include "bridge/guest_pointer.h"
 #include "bridge/register_loads.h"
+#include "bridge/renderer_frame.h"
 #include "bridge/vertex_stream.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
 #include "memory/executable_ranges.h"
+#include "memory/guest_pointer.h"
 #include "ochre/stream/command_format.h"
 #include "platform/big_endian.h"
-#include "video/frame_presentation.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "bridge/draw_preparation.h"
 
 #include "bridge/bp_registers.h"
+#include "bridge/renderer_frame.h"
 #include "bridge/vertex_stream.h"
 #include "gx/gx_pixel.h"
 #include "gx/gx_vertex.h"
-#include "video/frame_presentation.h"
 
 namespace {
 

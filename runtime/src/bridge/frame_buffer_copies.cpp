@@ -7,15 +7,16 @@
 #include <tuple>
 
 #include "bridge/copy_destinations.h"
-#include "bridge/guest_pointer.h"
 #include "bridge/gx_stream.h"
 #include "bridge/input_latency.h"
+#include "bridge/renderer_frame.h"
+#include "bridge/vi_state.h"
 #include "diagnostics/performance_counters.h"
 #include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
+#include "memory/guest_pointer.h"
 #include "memory/system_registers.h"
 #include "ochre.h"
-#include "video/frame_presentation.h"
 
 using namespace KelvaneRawBp;
 

@@ -6,11 +6,11 @@
 #include "bridge/bp_effects.h"
 #include "bridge/draw_preparation.h"
 #include "bridge/fifo_traces.h"
+#include "bridge/renderer_frame.h"
 #include "bridge/vertex_layout.h"
 #include "diagnostics/performance_counters.h"
 #include "diagnostics/trace_budget.h"
 #include "ochre/stream/decoder.h"
-#include "video/frame_presentation.h"
 
 namespace {
 

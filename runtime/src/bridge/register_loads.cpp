@@ -1,9 +1,9 @@
 #include "bridge/register_loads.h"
 
-#include "bridge/guest_pointer.h"
 #include "bridge/hle_gx_state.h"
 #include "guest_memory.h"
 #include "gx/gx_vertex.h"
+#include "memory/guest_pointer.h"
 #include "ochre/state/vertex_registers.h"
 #include "ochre/stream/command_format.h"
 

@@ -5,13 +5,13 @@
 #include "bridge/bp_effects.h"
 #include "bridge/draw_preparation.h"
 #include "bridge/hle_gx_state.h"
+#include "bridge/renderer_frame.h"
 #include "bridge/vertex_expansion.h"
 #include "gx/gx_control.h"
 #include "gx/gx_vertex.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/stream/stream_writer.h"
-#include "video/frame_presentation.h"
 
 using namespace ochre::gx;
 

@@ -7,6 +7,7 @@
 
 #include "diagnostics/fatal_report.h"
 #include "guest_dispatch.h"
+#include "postmortem/crash_file.h"
 #include "postmortem/host_trace.h"
 #include "ppc_helpers.h"
 

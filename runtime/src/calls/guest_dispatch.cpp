@@ -3,8 +3,6 @@
 #include "calls/game_graphics_options.h"
 #include "rso_modules.h"
 
-constinit thread_local u32 RecompMod::g_currentTranslatedExecutionAddress = 0;
-
 namespace {
 
 // Recent lookups of this thread, remembered misses too. Filled only once the registry is frozen,

@@ -7,11 +7,6 @@
 #include "diagnostics/fatal_report.h"
 #include "embedded_image.h"
 
-constinit thread_local CpuContext* g_currentCpuContext = nullptr;
-constinit thread_local u8 g_vrkHostNiActive = 0;
-constinit thread_local f64 g_vrkNiFlushThreshold = 0.0;
-constinit CpuContext g_persistentCpu{};
-
 // Nothing calls the processor check: it runs by itself before all other initialisers. This
 // reference brings it into every program that has a guest processor.
 [[gnu::used]] static void (*const s_processorCheck)() = VrkHostCpuBaselineInit;

@@ -1,32 +1,27 @@
 #include "diagnostics/fatal_report.h"
 
-#include <fmt/format.h>
-
 #include <atomic>
 #include <chrono>
 #include <cstdio>
-#include <fstream>
 #include <iostream>
 #include <string>
 #include <thread>
 
 #include "config/config_places.h"
-#include "cpu_context_scope.h"
 #include "diagnostics/run_log_folder.h"
 #include "diagnostics/transcript.h"
 #include "embedded_image.h"
-#include "memory/flat_address_space.h"
 #include "platform/dialogs.h"
 #include "platform/environment.h"
 #include "platform/process.h"
-#include "postmortem/guest_state_dump.h"
-#include "postmortem/host_trace.h"
 
 namespace {
 
 std::atomic<bool> g_fatalPopupShown{false};
 std::atomic<bool> g_fatalErrorReported{false};
 std::atomic<int> g_lastExitCode{0};
+
+void (*g_guestStateWriter)(const CpuContext*) noexcept = [](const CpuContext*) noexcept {};
 
 // Whose report it is: the address of that thread's own t_identity.
 thread_local char t_identity;
@@ -57,38 +52,6 @@ std::string PopupText(std::string_view reason, std::string_view details) {
   return text;
 }
 
-void WriteCrashLog(std::string_view reason, std::string_view details, const u32* guestJumpTarget) {
-  const std::filesystem::path folder = RuntimeCrash::RunLogDirectory();
-  std::ofstream file(folder / ("crash_" + std::string(reason) + ".txt"));
-  if (!file) return;
-  const auto now = std::chrono::duration_cast<std::chrono::seconds>(
-      std::chrono::system_clock::now().time_since_epoch());
-  // Each line is flushed: the report may be cut off by a second fault.
-  file << "[runtime] fatal log" << std::endl;
-  file << "[runtime] reason: " << reason << std::endl;
-  file << "[runtime] timestamp(seconds): " << now.count() << std::endl;
-  file << "[runtime] entry: " << (g_lastEntryLabel.empty() ? "<unknown>" : g_lastEntryLabel)
-       << std::endl;
-  if (!details.empty()) file << "[runtime] details: " << details << std::endl;
-  if (guestJumpTarget) {
-    file << "[runtime] guest jump target: 0x" << std::hex << std::uppercase << *guestJumpTarget
-         << std::dec << std::nouppercase << std::endl;
-  }
-  const CpuContext* context = SystemBridge::ContextToReport();
-  if (!context) context = GetPersistentCpuContext();
-  SystemBridge::DumpCrashHeuristics(file, context, guestJumpTarget);
-  SystemBridge::DumpCpuState(file, context);
-  file << FormatHostStackTrace() << std::flush;
-
-  static std::atomic<bool> s_memorySnapshotWritten{false};
-  if (!s_memorySnapshotWritten.exchange(true)) {
-    SystemBridge::WriteGuestMemorySnapshot(file, folder / "mem1.bin");
-  }
-  file.flush();
-  std::cerr << "[runtime] crash artifacts written to " << RuntimeConfigFile::PathToUtf8(folder)
-            << std::endl;
-}
-
 }  // namespace
 
 void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) noexcept try {
@@ -110,6 +73,11 @@ void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) no
   // The crash log and the log lines are all that is left to the player.
 }
 
+void SetGuestStateWriter(void (*writer)(const CpuContext*) noexcept) {
+  g_guestStateWriter = writer;
+}
+void DumpGuestState(const CpuContext* context) noexcept { g_guestStateWriter(context); }
+
 void MarkFatalErrorReported() noexcept { g_fatalErrorReported = true; }
 bool FatalErrorReported() noexcept { return g_fatalErrorReported; }
 
@@ -124,42 +92,6 @@ const std::filesystem::path& RunLogDirectory() {
       CreateRunLogFolder(RuntimeConfigFile::ApplicationDataDirectory() / "Logs",
                          RuntimeProduct::Active().id == 1 ? "tinselback" : "base"));
   return folder;
-}
-
-void WriteCrashArtifacts(std::string_view reason, std::string_view details,
-                         const u32* guestJumpTarget) noexcept try {
-  WriteCrashLog(reason, details, guestJumpTarget);
-} catch (...) {
-  // A report that can't be written must not hide the error it is about.
-}
-
-void FatalMissingGuestTarget(u32 guestAddress, CpuContext* context) noexcept {
-  const u32 lr = context ? context->lr : 0;
-  std::string details;
-  try {
-    fmt::print(stderr,
-               "[runtime] InvokeIndirectCpu: target 0x{:x} not translated (missing function)\n"
-               "[runtime] Caller LR = 0x{:x}\n",
-               guestAddress, lr);
-    details = fmt::format(
-        "The game stopped because it tried to execute guest address 0x{:x}, but that function was "
-        "not translated or registered.\n\nCaller LR: 0x{:x}",
-        guestAddress, lr);
-    if (guestAddress == 0) {
-      details +=
-          "\n\nA jump to address 0 usually means a virtual call through a bad object pointer; the "
-          "crash log heuristics have details.";
-    }
-  } catch (...) {
-  }
-  SystemBridge::DumpCrashHeuristics(std::cerr, context, &guestAddress);
-  SystemBridge::DumpCpuState(std::cerr, context);
-  WriteCrashArtifacts("missing_target", details, &guestAddress);
-  ShowRuntimeFatalPopup("Missing translated function", details);
-  MarkFatalErrorReported();
-  // Not exit: this is a guest thread's stack, which exit's destructors would free under our feet.
-  GuestFlat::LogFaultSummary();
-  EndProcessNow(1);
 }
 
 void EndProcessNow(int code) noexcept {

@@ -1,8 +1,10 @@
-// How every fatal error of the program reaches the player: one popup, a crash file with the
-// guest's state and an image of its memory in this run's log folder, exit code 1.
+// How every fatal error of the program reaches the player: one popup, a crash file in this run's
+// log folder, exit code 1.
 //
-// A reporter logs what it knows, then writes the crash file, shows the popup, marks the error
-// as reported and ends the process with EndProcessNow. None of these calls throws. Any thread.
+// A reporter logs what it knows, then writes the crash file (postmortem/crash_file.h), shows the
+// popup, marks the error as reported and ends the process with EndProcessNow. The rooms below that
+// file's log what they know and abort; the handler of aborts does the rest. None of these calls
+// throws. Any thread.
 #pragma once
 
 #include <filesystem>
@@ -21,6 +23,11 @@ void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) no
 void MarkFatalErrorReported() noexcept;
 bool FatalErrorReported() noexcept;
 
+// The guest's registers and stack on standard error, for reports of the rooms below those that can
+// read them. The writer comes with native fault reports (postmortem/native_faults.h).
+void DumpGuestState(const CpuContext* context) noexcept;
+void SetGuestStateWriter(void (*writer)(const CpuContext*) noexcept);
+
 // What the process ends with. A code other than 0 that nobody reported is reported at exit.
 void SetRuntimeExitCode(int code) noexcept;
 // The code set last; 0 when none was.
@@ -31,15 +38,6 @@ namespace RuntimeCrash {
 // This run's folder for the transcript and crash files. Created by the first call, which also
 // deletes the folders of runs older than four days.
 const std::filesystem::path& RunLogDirectory();
-
-// Writes crash_<reason>.txt: the details, the guest's registers and stack with the names of its
-// functions, the native stack, and once per process the images of guest memory.
-// `guestJumpTarget` is the address that was called in vain, or null.
-void WriteCrashArtifacts(std::string_view reason, std::string_view details,
-                         const u32* guestJumpTarget) noexcept;
-
-// The guest called an address that has no translated function.
-[[noreturn]] void FatalMissingGuestTarget(u32 guestAddress, CpuContext* context) noexcept;
 
 // Ends the process at once: the standard streams are flushed, the transcript receives its last
 // lines, no static object is destroyed and no at-exit handler runs. Safe on every thread and

@@ -9,7 +9,10 @@
 #include "disc/disc_picker.h"
 #include "disc/guest_copy.h"
 #include "guest_memory.h"
-#include "start/system_bridge.h"
+#include "postmortem/crash_file.h"
+
+u32 g_dvdFstReservedBase = 0;
+u32 g_dvdFstReservedSize = 0;
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "interrupts/alarms.h"
+#include "interrupts/interrupts.h"
 #include "interrupts/retrace_clock.h"
 #include "os/dispatch_flags.h"
 #include "os/guest_handlers.h"

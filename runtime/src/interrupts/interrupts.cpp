@@ -17,10 +17,6 @@
 #include "os_hooks.h"
 #include "platform/scoped_flag.h"
 
-constinit thread_local bool g_dispatchingKelvaneIpcInterrupt = false;
-constinit thread_local bool g_dispatchingKelvaneDspInterrupt = false;
-constinit thread_local bool g_dispatchingKelvaneAlarm = false;
-
 namespace {
 
 constexpr u32 kIpcInterrupt = 27;
@@ -49,11 +45,6 @@ bool IpcInterruptPending(u32 control) {
 
 bool CurrentContextAcceptsInterrupts() {
   return g_currentCpuContext && (g_currentCpuContext->msr & kMsrExternalInterrupts) != 0;
-}
-
-bool AnyHandlerDispatching() {
-  return g_dispatchingKelvaneIpcInterrupt || g_dispatchingKelvaneDspInterrupt ||
-         g_dispatchingKelvaneAlarm;
 }
 
 bool Masked(u32 interrupt) {
@@ -181,11 +172,6 @@ void MirrorEnableFlag(bool enabled) {
 }
 
 }  // namespace
-
-bool OS_HLE_ShouldDeferKelvaneScheduler() {
-  return AnyHandlerDispatching() || VI_HLE_IsAdvancingRetrace() ||
-         DeferredGuestCallbackDepth() != 0;
-}
 
 bool OS_HLE_IsKelvaneIpcInterruptDispatching() { return g_dispatchingKelvaneIpcInterrupt; }
 

@@ -6,6 +6,12 @@
 
 #include "cpu_context.h"
 
+// The target that the idle service's own poll carries: such a poll is always a full one.
+inline constexpr u32 kIdlePollTarget = 0x804E6D20;
+
+// An interrupt is pending, or a device works on something that ends in one soon.
+bool GuestInterruptOnItsWay();
+
 // Each delivers what is pending on the current context, if that has interrupts on and no other
 // handler forbids it; otherwise the interrupt stays pending.
 void OS_HLE_DispatchPendingKelvaneIpcInterrupt();  // up to 64 replies of the I/O processor

@@ -1,11 +1,5 @@
-// Decides every guest access that the fast paths leave over: the write-gather pipe, the hardware
-// registers, or checked RAM.
-//
-// A register that is not modelled is refused, never answered with a made-up value: the report names
-// the gap, where a wrong value would only show much later.
-#include <fmt/format.h>
+#include "interrupts/register_window.h"
 
-#include <bit>
 #include <cstdio>
 
 #include "audio/ai_registers.h"
@@ -14,21 +8,16 @@
 #include "bridge/cp_registers.h"
 #include "bridge/cpu_fifo_capture.h"
 #include "bridge/gx_gpu_thread.h"
-#include "cpu_context_scope.h"
 #include "diagnostics/trace_budget.h"
 #include "graphics_hooks.h"
-#include "guest_memory.h"
 #include "interrupts/audio_dma.h"
 #include "ios/ipc_registers.h"
-#include "memory/executable_ranges.h"
+#include "memory/device_window.h"
 #include "memory/system_registers.h"
 #include "ochre.h"
 #include "platform/precise_sleep.h"
 
 namespace {
-
-using MemoryInline::IsGatherPipe;
-using MemoryInline::IsRegisterWindow;
 
 constexpr u32 kCommandProcessor = 0xCC000000;
 constexpr u32 kPixelEngineToken = 0xCC00100E;
@@ -48,23 +37,6 @@ bool IsAudioInterface(u32 address) { return IsOneOf(address, KelvaneAiRegisters:
 bool IsPiFifo(u32 address) { return IsOneOf(address, kPiFifo, 3, 4); }
 PiFifoRegister PiFifoAt(u32 address) {
   return static_cast<PiFifoRegister>((address - kPiFifo) / 4);
-}
-
-[[noreturn]] void ThrowMmioReadBlocked(u32 address, u64 size) {
-  std::string reason =
-      fmt::format("{}; add HLE for this device instead of answering zero (active=0x{:X})",
-                  IsGatherPipe(address) ? "GPU FIFO read blocked (the gather pipe is write-only)"
-                                        : "MMIO read blocked (non-GPU)",
-                  RecompMod::CurrentTranslatedExecutionAddress());
-  if (g_currentCpuContext) {
-    reason +=
-        fmt::format(" lr=0x{:x} r1=0x{:x}", g_currentCpuContext->lr, g_currentCpuContext->gpr[1]);
-  }
-  throw Memory::AccessViolation(address, size, std::move(reason));
-}
-
-[[noreturn]] void ThrowMmioWriteBlocked(u32 address, u64 size) {
-  throw Memory::AccessViolation(address, size, "MMIO write blocked (non-GPU)");
 }
 
 std::optional<u16> ReadRegister16(u32 address) {
@@ -131,78 +103,7 @@ bool WriteRegister32(u32 address, u32 value) {
          WriteKelvaneSystem32(address, value);
 }
 
-// Registers have 16 or 32 bits; the other sizes reach nothing but RAM.
-template <typename T>
-T ReadRamOnly(u32 address) {
-  if (IsRegisterWindow(address)) ThrowMmioReadBlocked(address, sizeof(T));
-  return MemoryInline::ReadCheckedRam<T>(address);
-}
-
-template <typename T>
-void WriteRamOnly(u32 address, T value) {
-  if (IsRegisterWindow(address)) ThrowMmioWriteBlocked(address, sizeof(T));
-  MemoryInline::WriteCheckedRam<T>(address, value);
-}
-
-}  // namespace
-
-namespace MemoryInline {
-
-u8 Read8Slow(u32 address) { return ReadRamOnly<u8>(address); }
-
-u16 Read16Slow(u32 address) {
-  if (!IsRegisterWindow(address)) return ReadCheckedRam<u16>(address);
-  const auto value = ReadRegister16(address);
-  if (!value) ThrowMmioReadBlocked(address, 2);
-  return *value;
-}
-
-u32 Read32Slow(u32 address) {
-  if (!IsRegisterWindow(address)) return ReadCheckedRam<u32>(address);
-  const auto value = ReadRegister32(address);
-  if (!value) ThrowMmioReadBlocked(address, 4);
-  return *value;
-}
-
-u64 Read64Slow(u32 address) { return ReadRamOnly<u64>(address); }
-f32 ReadFloat32Slow(u32 address) { return std::bit_cast<f32>(ReadRamOnly<u32>(address)); }
-f64 ReadFloat64Slow(u32 address) { return std::bit_cast<f64>(ReadRamOnly<u64>(address)); }
-
-void Write8Slow(u32 address, u8 value) {
-  if (IsGatherPipe(address)) return GX_HLE_FIFO_Write8(value);
-  WriteRamOnly<u8>(address, value);
-}
-
-void Write16Slow(u32 address, u16 value) {
-  if (IsGatherPipe(address)) return GX_HLE_FIFO_Write16(value);
-  if (!IsRegisterWindow(address)) return WriteCheckedRam<u16>(address, value);
-  if (!WriteRegister16(address, value)) ThrowMmioWriteBlocked(address, 2);
-}
-
-void Write32Slow(u32 address, u32 value) {
-  if (IsGatherPipe(address)) return GX_HLE_FIFO_Write32(value);
-  if (!IsRegisterWindow(address)) return WriteCheckedRam<u32>(address, value);
-  if (!WriteRegister32(address, value)) ThrowMmioWriteBlocked(address, 4);
-}
-
-void Write64Slow(u32 address, u64 value) {
-  if (IsGatherPipe(address)) {
-    GX_HLE_FIFO_Write32(static_cast<u32>(value >> 32));
-    GX_HLE_FIFO_Write32(static_cast<u32>(value));
-    return;
-  }
-  WriteRamOnly<u64>(address, value);
-}
-
-void WriteFloat32Slow(u32 address, f64 value) {
-  const u32 bits = SingleStoreBits(value);
-  if (IsGatherPipe(address)) return GX_HLE_FIFO_WriteFloat(std::bit_cast<f32>(bits));
-  WriteRamOnly<u32>(address, bits);
-}
-
-void WriteFloat64Slow(u32 address, f64 value) { Write64Slow(address, std::bit_cast<u64>(value)); }
-
-void ResetHardwareRegisters() {
+void ResetRegisters() {
   ResetKelvaneSystemRegisters();
   ResetKelvaneDsp();
   ResetKelvaneAram();
@@ -212,4 +113,18 @@ void ResetHardwareRegisters() {
   g_kelvaneAi.Reset(Now());
 }
 
-}  // namespace MemoryInline
+}  // namespace
+
+void InstallRegisterWindow() {
+  Memory::InstallDevices({
+      .read16 = ReadRegister16,
+      .read32 = ReadRegister32,
+      .write16 = WriteRegister16,
+      .write32 = WriteRegister32,
+      .pipe8 = GX_HLE_FIFO_Write8,
+      .pipe16 = GX_HLE_FIFO_Write16,
+      .pipe32 = GX_HLE_FIFO_Write32,
+      .pipeFloat = GX_HLE_FIFO_WriteFloat,
+      .reset = ResetRegisters,
+  });
+}

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "bridge/cp_registers.h"
+#include "bridge/vi_state.h"
 #include "cpu/game_clock.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/performance_counters.h"
@@ -15,15 +16,12 @@
 #include "interrupts/audio_dma.h"
 #include "interrupts/interrupts.h"
 #include "memory/system_registers.h"
+#include "os/dispatch_flags.h"
 #include "os/guest_handlers.h"
 #include "os_hooks.h"
 #include "platform/precise_sleep.h"
 #include "platform/scoped_flag.h"
 #include "video/frame_presentation.h"
-#include "video/vi_state.h"
-
-std::mutex g_viMutex;
-ViState g_vi;
 
 namespace {
 
@@ -35,7 +33,6 @@ constexpr u32 kGuestRetraceWord = 0x8067E754;     // the game's own count, for t
 constexpr s64 kMillisecond = 1'000'000;
 constexpr int kMostRetracesPerPoll = 8;
 
-std::atomic<bool> g_inAdvanceRetrace{false};
 std::atomic<s64> g_lastPollNanos{0};  // of the last accepted spin poll
 
 struct OsContextChoice {
@@ -137,8 +134,8 @@ void DeliverViInterrupt(const CpuContext& context) {
 
 // One retrace, stamped with the time at which it was due. Nothing inside of another.
 void AdvanceRetrace(CpuContext* context, s64 dueTime, bool present) {
-  if (g_inAdvanceRetrace.exchange(true)) return;
-  const ScopedFlag advancing(g_inAdvanceRetrace);
+  if (g_advancingRetrace.exchange(true)) return;
+  const ScopedFlag advancing(g_advancingRetrace);
   TraceCadence(dueTime);
 
   u32 retraceCount;
@@ -165,7 +162,7 @@ void AdvanceRetrace(CpuContext* context, s64 dueTime, bool present) {
 // Up to maxCount due retraces; the others stay due. True when there was one.
 bool AdvanceDueRetraces(CpuContext* context, int maxCount, bool present) {
   // Inside a retrace nothing would advance, however long this loop ran.
-  if (g_inAdvanceRetrace) return false;
+  if (g_advancingRetrace) return false;
   int advanced = 0;
   while (advanced < maxCount) {
     const std::optional<s64> due = DueTime();
@@ -225,7 +222,7 @@ void VI_HLE_PollRetraceGuestSpin(CpuContext* context) {
   if (!context) return;
   TraceClosedCpGate(*context);
   if (!AcceptsInterrupts(context)) return;
-  if (!g_inAdvanceRetrace) PresentNotedCopy();
+  if (!g_advancingRetrace) PresentNotedCopy();
 
   const u32 handler = GuestInterruptHandler(kViInterrupt);
   if (call < 8) {
@@ -279,7 +276,7 @@ void VI_HLE_WaitForNextRetracePoll() {
   }
 }
 
-bool VI_HLE_IsAdvancingRetrace() { return g_inAdvanceRetrace; }
+bool VI_HLE_IsAdvancingRetrace() { return g_advancingRetrace; }
 
 s64 VI_HLE_IdleDeadline(s64 nowNanos) {
   const s64 limit = nowNanos + kMillisecond;

@@ -9,6 +9,7 @@
 #include "ios/console_settings.h"
 #include "ios/title_identity.h"
 #include "platform/atomic_file.h"
+#include "postmortem/crash_file.h"
 
 namespace fs = std::filesystem;
 

@@ -12,7 +12,6 @@
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "memory/flat_address_space.h"
-#include "postmortem/guest_state_dump.h"
 
 namespace RecompMod {
 
@@ -153,7 +152,7 @@ void ReportForbiddenExecutableWrite(u32 address, u64 size, u64 value,
                static_cast<unsigned long long>(size), range.start, range.end, range.label.c_str());
   if (const CpuContext* context = g_currentCpuContext) {
     std::fprintf(stderr, "  caller pc: 0x%08X\n  caller lr: 0x%08X\n", context->pc, context->lr);
-    SystemBridge::DumpCpuState(context);
+    DumpGuestState(context);
   } else {
     std::fprintf(stderr, "  caller pc: unavailable\n");
   }

@@ -8,7 +8,6 @@
 #include "diagnostics/fatal_report.h"
 #include "memory/executable_ranges.h"
 #include "memory_inline.h"
-#include "postmortem/guest_state_dump.h"
 
 namespace GuestFlat {
 namespace {
@@ -62,7 +61,7 @@ void ReportFatalGuestFault(const char* title, u32 address, bool isWrite, const c
                RecompMod::CurrentTranslatedExecutionAddress(), detail);
   if (const CpuContext* context = g_currentCpuContext) {
     std::fprintf(stderr, "  guest pc:      0x%x lr=0x%x\n", context->pc, context->lr);
-    SystemBridge::DumpCpuState(context);
+    DumpGuestState(context);
   }
   std::fflush(stderr);
 

@@ -1,14 +1,16 @@
 // Pointers into guest memory, and the report when there is none.
+#include "memory/guest_pointer.h"
 
 #include <cstdio>
 #include <string>
 
 #include "cpu_context_scope.h"
+#include "diagnostics/fatal_report.h"
+#include "diagnostics/memory_error_log.h"
 #include "guest_memory.h"
 #include "memory/executable_ranges.h"
 #include "memory/regions.h"
 #include "platform/host_stack.h"
-#include "postmortem/guest_state_dump.h"
 
 namespace Memory {
 namespace {
@@ -88,7 +90,7 @@ void PrintHostStack() {
 [[noreturn, gnu::noinline, gnu::cold]] void ReportMissingRegion(u32 address, u64 length) {
   PrintRegisters(address, length);
   std::fprintf(stderr, "[memory] ===== DUMPING CPU STATE =====\n");
-  SystemBridge::DumpCpuState(g_currentCpuContext);
+  DumpGuestState(g_currentCpuContext);
   if (g_currentCpuContext != nullptr) PrintMemoryAroundRegisters(*g_currentCpuContext);
   PrintHostStack();
   std::fflush(stderr);
@@ -115,3 +117,13 @@ u8* GetPointer(u32 address, u64 length) {
 u8* GetPointer(u32 address) { return GetPointer(address, 1); }
 
 }  // namespace Memory
+
+u8* GuestToHostPtr(u32 guestAddress, u64 bytes) {
+  if (guestAddress == 0) return nullptr;
+  try {
+    return Memory::GetPointer(guestAddress, bytes);
+  } catch (const Memory::AccessViolation& violation) {
+    LogMemoryError("gx", "GX guest pointer", violation);
+    return nullptr;
+  }
+}

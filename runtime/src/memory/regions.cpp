@@ -3,7 +3,7 @@
 #include <stdexcept>
 
 #include "guest_memory.h"
-#include "interrupts/audio_dma.h"
+#include "memory/device_window.h"
 #include "memory/fast_path_tables.h"
 #include "memory/flat_address_space.h"
 
@@ -57,7 +57,7 @@ Config Config::WiiDefaults() {
 }
 
 void Init(const Config& config) {
-  MemoryInline::ResetHardwareRegisters();
+  ResetDevices();
 
   const std::lock_guard lock(RegionMutex());
   Regions().clear();
@@ -76,7 +76,7 @@ void Init(const Config& config) {
 void Init(u64 size) { Init(Config{{{"MEM1", 0x80000000, size}}}); }
 
 void Reset() {
-  Audio_HLE_KelvaneDspDmaReset();
+  ResetDevices();
   ClearDeferredReads();
   const std::lock_guard lock(RegionMutex());
   Regions().clear();

@@ -4,6 +4,13 @@
 
 #include "guest_dispatch.h"
 #include "guest_memory.h"
+#include "os/dispatch_flags.h"
+#include "os_hooks.h"
+
+constinit thread_local bool g_dispatchingKelvaneIpcInterrupt = false;
+constinit thread_local bool g_dispatchingKelvaneDspInterrupt = false;
+constinit thread_local bool g_dispatchingKelvaneAlarm = false;
+std::atomic<bool> g_advancingRetrace{false};
 
 namespace {
 
@@ -50,3 +57,12 @@ void OS_HLE_EndDeferredGuestCallbacks() {
 }
 
 s32 DeferredGuestCallbackDepth() { return t_deferredCallbackDepth; }
+
+bool AnyHandlerDispatching() {
+  return g_dispatchingKelvaneIpcInterrupt || g_dispatchingKelvaneDspInterrupt ||
+         g_dispatchingKelvaneAlarm;
+}
+
+bool OS_HLE_ShouldDeferKelvaneScheduler() {
+  return AnyHandlerDispatching() || g_advancingRetrace || t_deferredCallbackDepth != 0;
+}

@@ -7,6 +7,7 @@
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
 #include "platform/host_stack.h"
+#include "postmortem/crash_file.h"
 #include "postmortem/guest_state_dump.h"
 #include "postmortem/host_trace.h"
 
@@ -71,6 +72,7 @@ std::string DescribeNativeFault(const platform::FaultRecord& fault) {
 }
 
 void InstallNativeFaultReports() {
+  SetGuestStateWriter(SystemBridge::DumpCpuState);
   platform::PrepareHostStackCapture();
   platform::SetFatalFaultReporter(ReportNativeFault);
 }

@@ -12,6 +12,7 @@
 #include "diagnostics/transcript.h"
 #include "memory/flat_address_space.h"
 #include "platform/process.h"
+#include "postmortem/crash_file.h"
 #include "postmortem/guest_state_dump.h"
 #include "postmortem/host_trace.h"
 

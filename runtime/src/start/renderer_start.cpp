@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "bridge/guest_write_generations.h"
+#include "bridge/renderer_frame.h"
 #include "config/config_places.h"
 #include "config/user_config.h"
 #include "embedded_image.h"
@@ -18,6 +19,7 @@
 #include "start/renderer_callbacks.h"
 #include "start/window_icon.h"
 #include "vi.h"
+#include "video/frame_presentation.h"
 
 namespace fs = std::filesystem;
 
@@ -171,6 +173,7 @@ void StartRenderer() {
     config.textureReplacements = true;
   }
 
+  SetWindowService(ServiceWindow);
   const OchreInfo info = ochre_initialize(0, nullptr, &config);
   if (info.failed != 0) {
     throw NoPicture(info.errorMessage);

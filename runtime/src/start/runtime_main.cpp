@@ -29,6 +29,7 @@
 #include "platform/process_stops.h"
 #include "platform/standard_streams.h"
 #include "platform/thread.h"
+#include "postmortem/crash_file.h"
 #include "postmortem/guest_state_dump.h"
 #include "postmortem/memory_fault_report.h"
 #include "postmortem/native_faults.h"

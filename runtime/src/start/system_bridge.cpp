@@ -7,10 +7,8 @@
 
 #include "disc/file_system_table.h"
 #include "embedded_image.h"
+#include "interrupts/register_window.h"
 #include "memory/mod_registration.h"
-
-u32 g_dvdFstReservedBase = 0;
-u32 g_dvdFstReservedSize = 0;
 
 namespace SystemBridge {
 namespace {
@@ -107,6 +105,7 @@ u32 RegionSize(const Memory::Config& config, std::string_view name) {
 }  // namespace
 
 void Initialize() {
+  InstallRegisterWindow();
   const Memory::Config config = Memory::Config::WiiDefaults();
   Memory::Init(config);
   SeedLowMemDefaults(config);

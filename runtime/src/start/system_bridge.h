@@ -4,11 +4,6 @@
 #include <string_view>
 
 #include "guest_memory.h"
-#include "platform/types.h"
-
-// The part of guest memory kept free for the disc's file-system table.
-extern u32 g_dvdFstReservedBase;
-extern u32 g_dvdFstReservedSize;
 
 namespace SystemBridge {
 

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "bridge/guest_pointer.h"
 #include "bridge/gx_gpu_thread.h"
 #include "bridge/input_latency.h"
+#include "bridge/renderer_frame.h"
+#include "bridge/vi_state.h"
 #include "config/window_placement.h"
 #include "cpu/game_clock.h"
 #include "diagnostics/fatal_report.h"
@@ -13,38 +14,16 @@
 #include "gx/gx_copy.h"
 #include "input/keyboard_mouse.h"
 #include "input/mouse_look.h"
+#include "memory/guest_pointer.h"
 #include "memory/system_registers.h"
 #include "ochre.h"
 #include "overlay/settings_overlay.h"
-#include "platform/environment.h"
-#include "platform/precise_sleep.h"
 #include "platform/scoped_flag.h"
-#include "video/vi_state.h"
-
-std::atomic<bool> g_ochreFrameActive{false};
-std::atomic<bool> g_ochreFrameHadWork{false};
 
 namespace {
 
-constexpr s64 kMillisecond = 1'000'000;
-
 std::atomic<bool> s_presentSequenceActive{false};
 bool g_windowPaused = false;  // main thread
-
-// The newest copy, for presentation right after it. The address is written first.
-std::atomic<u32> g_kelvaneEarlyPresentFb{0};
-std::atomic<bool> g_kelvaneEarlyPresentPending{false};
-
-bool KelvanePresentOnCopyEnabled() {
-  static const bool enabled = platform::IsSwitchedOn("OXBARROW_KELVANE_PRESENT_ON_COPY");
-  return enabled;
-}
-
-bool OpenFrame() {
-  if (!ochre_begin_frame()) return false;
-  g_ochreFrameActive = true;
-  return true;
-}
 
 // Makes the newest copy into this buffer the picture of the open frame.
 bool SelectFrameBuffer(u32 frameBuffer) {
@@ -67,21 +46,13 @@ void ForgetPresentedCopy() {
   g_vi.xfbReady.Presented(g_vi.selectedXfb, g_vi.selectedXfbGeneration);
 }
 
-// While the window can't be seen, this waits and no time passes for the game.
-void ServiceWindow() {
-  ProcessOchreEvents(ochre_update());
-  if (!g_windowPaused) return;
-  const GamePause pause;
-  while (g_windowPaused) ProcessOchreEvents(ochre_update());
-}
-
 void StartNextFrame() {
   settings_overlay::AdvancePresentedFrame();
   g_ochreFrameActive = false;
   g_ochreFrameHadWork = false;
   ForgetPresentedCopy();
   ServiceWindow();
-  OpenFrame();
+  OpenOchreFrame();
 }
 
 void NotePlacement(const OchreEvent& event) {
@@ -98,7 +69,7 @@ void NotePlacement(const OchreEvent& event) {
 void PrepareFrameAtRetrace() {
   const GxGpuThread::Lock lock;
   ServiceWindow();
-  if (!g_ochreFrameActive) OpenFrame();
+  if (!g_ochreFrameActive) OpenOchreFrame();
 }
 
 void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
@@ -117,10 +88,8 @@ void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
 }
 
 void PresentNotedCopy() {
-  if (!g_kelvaneEarlyPresentPending.load(std::memory_order_acquire) || s_presentSequenceActive)
-    return;
-  g_kelvaneEarlyPresentPending = false;
-  const u32 frameBuffer = g_kelvaneEarlyPresentFb;
+  if (s_presentSequenceActive) return;
+  const u32 frameBuffer = TakeNotedCopy();
   if (frameBuffer == 0 || !KelvaneVideoShowsPicture()) return;
   const GxGpuThread::Lock lock;
   {
@@ -132,17 +101,6 @@ void PresentNotedCopy() {
 
 bool PresentSequenceActive() { return s_presentSequenceActive; }
 
-void VI_HLE_SetXfbReady(u32 frameBuffer) {
-  const std::lock_guard lock(g_viMutex);
-  if (frameBuffer != 0) g_vi.xfbReady.Announce(frameBuffer, ++g_vi.readyGeneration);
-}
-
-void VI_HLE_NoteKelvaneXfbCopied(u32 frameBuffer) {
-  if (!KelvanePresentOnCopyEnabled()) return;
-  g_kelvaneEarlyPresentFb = frameBuffer;
-  g_kelvaneEarlyPresentPending.store(true, std::memory_order_release);
-}
-
 void VI_HLE_PresentFrame() {
   if (s_presentSequenceActive.exchange(true)) return;
   const ScopedFlag presenting(s_presentSequenceActive);
@@ -152,30 +110,11 @@ void VI_HLE_PresentFrame() {
   StartNextFrame();
 }
 
-void EnsureOchreFrameActive() {
-  if (g_ochreFrameActive) return;
-  ochre_stream_sync();
-  BeginNextOchreFrameWithRetry(100);
-}
-
-void BeginNextOchreFrameWithRetry(u32 timeoutMilliseconds) {
-  const s64 deadline = platform::SteadyNanos() + timeoutMilliseconds * kMillisecond;
-  u32 attempts = 0;
-  for (s64 now = 0; now < deadline; now = platform::SteadyNanos()) {
-    // The consumer has no business with the window.
-    if (!GxGpuThread::OnGpuThread()) ServiceWindow();
-    if (OpenFrame()) return;
-    ++attempts;
-    platform::SleepUntil(platform::SteadyNanos() + kMillisecond);
-  }
-  static std::atomic<u32> s_beginExpiredLogCount{0};
-  const u32 expired = s_beginExpiredLogCount++;
-  if (expired < 256 || (expired & 0xFF) == 0) {
-    std::fprintf(
-        stderr,
-        "[gx] BeginOchreFrame retry EXPIRED after %u attempts; frame remains inactive (n=%u)\n",
-        attempts, expired + 1);
-  }
+void ServiceWindow() {
+  ProcessOchreEvents(ochre_update());
+  if (!g_windowPaused) return;
+  const GamePause pause;
+  while (g_windowPaused) ProcessOchreEvents(ochre_update());
 }
 
 void ProcessOchreEvents(const OchreEvent* events) {

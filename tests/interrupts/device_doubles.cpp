@@ -1,7 +1,6 @@
 #include "device_doubles.h"
 
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 
 #include "audio/ax_dsp_hle.h"
@@ -91,12 +90,6 @@ void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
 }
 void PresentNotedCopy() {}
 bool PresentSequenceActive() { return false; }
-void VI_HLE_SetXfbReady(u32) {}
-void VI_HLE_NoteKelvaneXfbCopied(u32) {}
-void VI_HLE_PresentFrame(bool, bool) {}
-void BeginNextOchreFrameWithRetry(u32) {}
-void ProcessOchreEvents(const OchreEvent*) {}
-void ExitForOchreWindowClose() { std::abort(); }
 
 // ---- Sound and input
 

@@ -1,4 +1,5 @@
-// The state that the retrace clock and frame presentation share.
+// What the retrace clock, frame presentation and the command decoder know of the console's picture:
+// when the next retrace is due, and which frame buffers hold something new to show.
 #pragma once
 
 #include <mutex>
@@ -49,3 +50,10 @@ struct ViState {
 // runs, while sleeping, or while a lock of the graphics consumer is taken.
 extern std::mutex g_viMutex;
 extern ViState g_vi;  // under g_viMutex
+
+// A display copy into this frame buffer is finished. The decoding thread.
+void VI_HLE_SetXfbReady(u32 frameBuffer);
+// The same copy once more, for a player who wants it shown at once.
+void VI_HLE_NoteKelvaneXfbCopied(u32 frameBuffer);
+// The newest copy noted since the last call; 0: none. Main thread.
+u32 TakeNotedCopy();

@@ -1,0 +1,21 @@
+// The crash file: what the player sends when the game has ended by itself.
+#pragma once
+
+#include <string_view>
+
+#include "platform/types.h"
+
+struct CpuContext;
+
+namespace RuntimeCrash {
+
+// Writes crash_<reason>.txt: the details, the guest's registers and stack with the names of its
+// functions, the native stack, and once per process the images of guest memory.
+// `guestJumpTarget` is the address that was called in vain, or null.
+void WriteCrashArtifacts(std::string_view reason, std::string_view details,
+                         const u32* guestJumpTarget) noexcept;
+
+// The guest called an address that has no translated function.
+[[noreturn]] void FatalMissingGuestTarget(u32 guestAddress, CpuContext* context) noexcept;
+
+}  // namespace RuntimeCrash
