@@ -12,6 +12,7 @@
 #include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "memory/executable_ranges.h"
+#include "memory/game_addresses.h"
 #include "platform/big_endian.h"
 
 namespace {
@@ -91,10 +92,10 @@ void TraceReset() {
                "[gx] [kelvane-fifo-reset-caller] active=0x%x lr=0x%x msr=0x%x os_mask=0x%x "
                "cp_control=0x%x cp_status=0x%x read=0x%x breakpoint=0x%x frame_state=%x\n",
                RecompMod::CurrentTranslatedExecutionAddress(), context ? context->lr : 0,
-               context ? context->msr : 0, Memory::Read32(0x800000C4),
+               context ? context->msr : 0, Memory::Read32(kOsInterruptMaskWord),
                KelvaneCpRegister(kCpControl).load(), KelvaneCpRegister(kCpStatus).load(),
                KelvaneCpPair(kCpReadPointer), KelvaneCpPair(kCpBreakpoint),
-               Memory::Read32(0x8067DECC));
+               Memory::Read32(kFrameStateWord));
 }
 
 }  // namespace

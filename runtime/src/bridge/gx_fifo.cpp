@@ -16,13 +16,13 @@
 #include "graphics_hooks.h"
 #include "guest_memory.h"
 #include "gx/gx_control.h"
+#include "memory/game_addresses.h"
 #include "ochre.h"
 #include "platform/big_endian.h"
 
 namespace {
 
 constexpr u64 kMostStoppedBytes = 16 << 20;
-constexpr u32 kDrawDoneFlag = 0x8067E3E0;  // the game's own
 
 std::vector<u8> g_kelvaneStoppedFifo;  // written at a breakpoint
 

@@ -1,6 +1,7 @@
 #include "guest_dispatch.h"
 
 #include "calls/game_graphics_options.h"
+#include "memory/game_addresses.h"
 #include "rso_modules.h"
 
 namespace {
@@ -25,9 +26,6 @@ struct ResolvedMemoSlot {
 constinit thread_local ResolvedMemoSlot g_indirectResolvedDispatchMemo[kMemoSlots]{};
 
 constexpr u32 MemoSlot(u32 guestAddress) { return ((guestAddress >> 2) * 433) & (kMemoSlots - 1); }
-
-// The game's scene-renderer creation, with its path mask in r4.
-constexpr u32 kCreateSceneRenderer = 0x8023BD38;
 
 struct CallTarget {
   u32 guestAddress;

@@ -8,9 +8,7 @@
 #include <optional>
 
 #include "guest_memory.h"
-
-inline constexpr u32 kGuestRetraceCount = 0x8067E754;
-inline constexpr u32 kRemoteControlBlock = 0x8060C630;  // its address; 0 before the game's set-up
+#include "memory/game_addresses.h"
 
 // The records of the game's remote library for channel 0.
 namespace RemoteControlBlock {

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr u32 kPointerObject = 0x8067DC18;  // a pointer
 constexpr u32 kPointerFilters[] = {0xC54, 0xC68};
 
 bool BypassEnabled() {
@@ -18,7 +17,7 @@ bool BypassEnabled() {
 }
 
 bool IsPointerFilter(u32 filter) {
-  const u32 object = TryRead<u32>(kPointerObject).value_or(0);
+  const u32 object = TryRead<u32>(kPointerObjectWord).value_or(0);
   if (object == 0 || !Memory::Contains(filter, 4)) return false;
   return filter == object + kPointerFilters[0] || filter == object + kPointerFilters[1];
 }

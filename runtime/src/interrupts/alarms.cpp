@@ -8,16 +8,12 @@
 #include "guest_memory.h"
 #include "interrupts/interrupts.h"
 #include "ios/guest_completions.h"
+#include "memory/game_addresses.h"
 #include "os/guest_handlers.h"
 #include "platform/scoped_flag.h"
 #include "ppc_helpers.h"
 
 namespace {
-
-constexpr u32 kQueueHead = 0x8067E470;
-constexpr u32 kQueueTail = 0x8067E474;
-constexpr u32 kSystemTimeOffset = 0x800030D8;
-constexpr u32 kInsertAlarm = 0x804DE9A0;  // the game's own routine
 
 // Offsets in the game's alarm record, and its size.
 constexpr u32 kHandler = 0x00;
@@ -31,26 +27,26 @@ thread_local constinit bool t_processing = false;
 
 // An alarm that is linked to itself would fire for ever.
 void SanitizeAlarmQueue() {
-  const u32 head = Memory::Read32(kQueueHead);
-  if (head == 0 || head != Memory::Read32(kQueueTail)) return;
+  const u32 head = Memory::Read32(kAlarmQueueHeadWord);
+  if (head == 0 || head != Memory::Read32(kAlarmQueueTailWord)) return;
   if (Memory::Read32(head + kPrevious) != head || Memory::Read32(head + kNext) != head) return;
   std::fputs("[os] Alarm queue sentinel detected; resetting to empty before InsertAlarm\n", stderr);
-  Memory::Write32(kQueueHead, 0);
-  Memory::Write32(kQueueTail, 0);
+  Memory::Write32(kAlarmQueueHeadWord, 0);
+  Memory::Write32(kAlarmQueueTailWord, 0);
   Memory::Write32(head + kPrevious, 0);
   Memory::Write32(head + kNext, 0);
 }
 
 // Fires the first alarm of the queue when it is due. False: there is none.
 bool FireFirstAlarm(CpuContext* context) {
-  const u32 alarm = Memory::Read32(kQueueHead);
+  const u32 alarm = Memory::Read32(kAlarmQueueHeadWord);
   if (alarm == 0 || OsHleInternal::ReadSystemTime() < Memory::Read64(alarm + kFireTime)) {
     return false;
   }
   const u32 handler = Memory::Read32(alarm + kHandler);
   const u32 next = Memory::Read32(alarm + kNext);
-  Memory::Write32(kQueueHead, next);
-  Memory::Write32(next == 0 ? kQueueTail : next + kPrevious, 0);
+  Memory::Write32(kAlarmQueueHeadWord, next);
+  Memory::Write32(next == 0 ? kAlarmQueueTailWord : next + kPrevious, 0);
   Memory::Write32(alarm + kNext, 0);
   Memory::Write32(alarm + kPrevious, 0);
   Memory::Write32(alarm + kHandler, 0);
@@ -62,7 +58,7 @@ bool FireFirstAlarm(CpuContext* context) {
     context->gpr[5] = 0;
     context->gpr[6] = 0;
     context->gpr[7] = handler;
-    InvokeDirectCpu<kInsertAlarm>(context);
+    InvokeDirectCpu<kInsertAlarmRoutine>(context);
   }
   if (handler != 0) {
     const DeferredGuestCallbacks deferred;
@@ -88,7 +84,7 @@ u64 OsHleInternal::ReadTimeBase() {
 u64 OsHleInternal::ReadSystemTime() { return ReadTimeBase() + Memory::Read64(kSystemTimeOffset); }
 
 std::optional<OsHleInternal::NextAlarm> OsHleInternal::FindNextAlarm() {
-  const u32 alarm = Memory::Read32(kQueueHead);
+  const u32 alarm = Memory::Read32(kAlarmQueueHeadWord);
   if (alarm == 0 || !Memory::Contains(alarm, kAlarmSize)) return std::nullopt;
   return NextAlarm{alarm, Memory::Read64(alarm + kFireTime)};
 }

@@ -10,6 +10,7 @@
 #include "interrupts/alarms.h"
 #include "interrupts/interrupts.h"
 #include "interrupts/retrace_clock.h"
+#include "memory/game_addresses.h"
 #include "os/dispatch_flags.h"
 #include "os/guest_handlers.h"
 #include "os_hooks.h"
@@ -18,9 +19,7 @@
 
 namespace {
 
-constexpr u32 kDecrementerCallback = 0x804DEDFC;  // the game's own: fires due alarms
 constexpr u32 kDecrementerException = 8;
-constexpr u32 kReadyQueuesWord = 0x8067E4F8;  // non-zero: a thread can run
 
 void TraceIdle(const CpuContext& idle) {
   static TraceBudget trace(20);

@@ -12,6 +12,7 @@
 #include "guest_memory.h"
 #include "interrupts/retrace_clock.h"
 #include "ios/ipc_registers.h"
+#include "memory/game_addresses.h"
 #include "os/dispatch_flags.h"
 #include "os/guest_handlers.h"
 #include "os_hooks.h"
@@ -23,14 +24,6 @@ constexpr u32 kIpcInterrupt = 27;
 constexpr u32 kDspInterrupt = 7;
 constexpr u32 kAidInterrupt = 5;
 
-// The game's own handlers, which rely on the register values that they are given here. A slot of
-// the handler table that holds something else isn't set up yet, or belongs to code we don't know.
-constexpr u32 kIpcHandler = 0x805041B0;
-constexpr u32 kDspHandler = 0x804C5514;
-constexpr u32 kAidHandler = 0x804BEAB0;
-
-constexpr u32 kIpcClientReadyWord = 0x8067E848;
-constexpr u32 kUserInterruptMaskWord = 0x800000C8;
 constexpr u32 kContextState = 0x1A2;  // in an OSContext; bit 2 mirrors the enable flag
 
 constexpr int kMostIpcHandlerCalls = 64;
@@ -115,8 +108,8 @@ bool DeliverIpcReply(int completion) {
     std::fprintf(stderr,
                  "[os] [kelvane-ipc-dispatch] returned control=0x%x worker_count=%u queue_head=%u "
                  "queue_tail=%u\n",
-                 Memory::Read32(0xCD000004), Memory::Read32(0x80679C50), Memory::Read32(0x8060FE10),
-                 Memory::Read32(0x8060FE14));
+                 Memory::Read32(0xCD000004), Memory::Read32(kIpcWorkersWord),
+                 Memory::Read32(kIpcQueueHeadWord), Memory::Read32(kIpcQueueTailWord));
   }
   return true;
 }
@@ -203,7 +196,7 @@ void OS_HLE_DispatchPendingKelvaneDspInterrupt() {
       std::fprintf(stderr,
                    "[os] [kelvane-dsp-irq] handler=0x804c5514 control=0x%x task=0x%x "
                    "oscontext=0x%x\n",
-                   control, Memory::Read32(0x8067E294), osContext);
+                   control, Memory::Read32(kDspTaskWord), osContext);
     }
     RunGuestInterruptHandler(*g_currentCpuContext, kDspHandler, kDspInterrupt, osContext);
     control = MemoryKelvaneDspPollControl();
@@ -221,7 +214,7 @@ void OS_HLE_DispatchPendingKelvaneAidInterrupt() {
   static TraceBudget trace(8);
   if (trace.Take()) {
     std::fprintf(stderr, "[os] [kelvane-aid-irq] handler=0x804beab0 control=0x%x callback=0x%x\n",
-                 control, Memory::Read32(0x8067E130));
+                 control, Memory::Read32(kAidCallbackWord));
   }
   RunGuestInterruptHandler(*g_currentCpuContext, kAidHandler, kAidInterrupt, osContext);
 }

@@ -15,6 +15,7 @@
 #include "input/event_service.h"
 #include "interrupts/audio_dma.h"
 #include "interrupts/interrupts.h"
+#include "memory/game_addresses.h"
 #include "memory/system_registers.h"
 #include "os/dispatch_flags.h"
 #include "os/guest_handlers.h"
@@ -27,8 +28,6 @@ namespace {
 
 constexpr u32 kViInterrupt = 24;
 constexpr u32 kCpInterrupt = 17;
-constexpr u32 kNextFrameBufferWord = 0x8067E710;  // the game's choice
-constexpr u32 kGuestRetraceWord = 0x8067E754;     // the game's own count, for traces
 
 constexpr s64 kMillisecond = 1'000'000;
 constexpr int kMostRetracesPerPoll = 8;
@@ -227,7 +226,7 @@ void VI_HLE_PollRetraceGuestSpin(CpuContext* context) {
   const u32 handler = GuestInterruptHandler(kViInterrupt);
   if (call < 8) {
     std::fprintf(stderr, "[kelvane-vi-gate] call=%u msr=%08X table=%08X handler=%08X mask=%08X\n",
-                 call, context->msr, Memory::Read32(0x8067E4D0), handler,
+                 call, context->msr, Memory::Read32(kHandlerTableWord), handler,
                  Memory::Read32(kOsInterruptMaskWord));
   }
   if (UnmaskedHandler(kViInterrupt) == 0 || !ClaimSpinPoll()) return;
@@ -300,6 +299,6 @@ void VI_HLE_DispatchKelvaneCpInterrupt(CpuContext* context) {
   if (trace.Take()) {
     std::fprintf(stderr,
                  "[gx] [kelvane-cp-breakpoint-isr] handler=0x%x callback=0x%x frame_state=%x\n",
-                 handler, Memory::Read32(0x8067E3C4), Memory::Read32(0x8067DECC));
+                 handler, Memory::Read32(kBreakpointCallbackWord), Memory::Read32(kFrameStateWord));
   }
 }

@@ -7,17 +7,13 @@
 #include "diagnostics/trace_budget.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
+#include "memory/game_addresses.h"
 #include "os/host_continuations.h"
 #include "os_hooks.h"
 #include "platform/scoped_flag.h"
 #include "postmortem/guest_state_dump.h"
 
 namespace {
-
-constexpr u32 kDefaultThread = 0x8060B418;  // the main host fiber, on which the game starts
-constexpr u32 kContextLoad = 0x804E01C4;
-// Where a thread continues that gave the processor away: inside the game's thread selection.
-constexpr u32 kSavedSelection = 0x804E6CD4;
 
 // Offsets in an OSContext.
 constexpr u32 kSavedR1 = 0x004;
@@ -31,7 +27,7 @@ thread_local std::unique_ptr<KelvaneHostContinuations> t_continuations;
 KelvaneHostContinuations& Continuations(CpuContext* context) {
   if (!t_continuations) {
     auto set = std::make_unique<KelvaneHostContinuations>(&KelvaneContextRuntime::Bootstrap);
-    set->BindRoot(kDefaultThread, context);
+    set->BindRoot(kMainThread, context);
     t_continuations = std::move(set);
   }
   return *t_continuations;
@@ -43,7 +39,7 @@ void KelvaneContextRuntime::Bootstrap(u32 osContext, CpuContext* context) try {
   {
     const ScopedFlag bootstrapping(t_bootstrapping);
     context->gpr[3] = osContext;
-    InvokeIndirectCpu(kContextLoad, context);
+    InvokeIndirectCpu(kContextLoadRoutine, context);
   }
   context->pc = context->srr0;
   VrkApplyHostNiMode(context->fpscr);

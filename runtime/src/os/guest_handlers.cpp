@@ -15,7 +15,6 @@ std::atomic<bool> g_advancingRetrace{false};
 namespace {
 
 constexpr u32 kOsContextSize = 0x2C8;
-constexpr u32 kHandlerTableWord = 0x8067E4D0;
 
 thread_local constinit u32 t_handlersRun = 0;
 thread_local constinit s32 t_deferredCallbackDepth = 0;

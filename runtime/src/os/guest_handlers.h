@@ -6,13 +6,9 @@
 #pragma once
 
 #include "cpu_context.h"
+#include "memory/game_addresses.h"
 
 inline constexpr u32 kMsrExternalInterrupts = 0x8000;
-
-inline constexpr u32 kCurrentOsContextWord = 0x800000D4;  // the OSContext in use
-inline constexpr u32 kRunningThreadWord = 0x800000E4;     // a thread's OSContext lies at its start
-inline constexpr u32 kFallbackOsContext = 0x8060B830;
-inline constexpr u32 kOsInterruptMaskWord = 0x800000C4;  // bit 0x80000000 >> n masks interrupt n
 
 // True when the 712 bytes of an OSContext lie in mapped guest memory.
 bool IsValidOsContext(u32 address);

@@ -18,6 +18,7 @@
 #include "guest_dispatch.h"
 #include "ios/device_front_end.h"
 #include "memory/flat_address_space.h"
+#include "memory/game_addresses.h"
 #include "network/network_devices.h"
 #include "ochre.h"
 #include "os/guest_fiber_manager.h"
@@ -42,7 +43,6 @@
 
 namespace {
 
-constexpr u32 kGuestEntry = 0x80006320;
 constexpr u32 kInitialGuestStack = 0x81700000;
 
 // The chat program knows applications by such a number. None is registered for this program yet.

@@ -8,6 +8,7 @@
 #include "disc/file_system_table.h"
 #include "embedded_image.h"
 #include "interrupts/register_window.h"
+#include "memory/game_addresses.h"
 #include "memory/mod_registration.h"
 
 namespace SystemBridge {
@@ -17,7 +18,6 @@ namespace {
 constexpr u32 kGameCode = 0x5158374E;   // "QX7N"
 constexpr u32 kMakerCode = 0x32340000;  // "24", then disc 0, version 0
 
-constexpr u32 kMem1ArenaLow = 0x8069C3C0;  // the end of the executable's data
 constexpr u32 kMem1ArenaHigh = 0x817F0520;
 constexpr u32 kFileSystemTableSize = 0x200000;
 
@@ -46,7 +46,7 @@ u32 FindMem1ArenaHigh() {
   constexpr u32 kMem1End = 0x81800000;
   u32 high = kMem1ArenaHigh;
   for (const RecompMod::MemoryReservation& reserved : RecompMod::MemoryReservations()) {
-    const bool inArena = reserved.start >= kMem1ArenaLow && reserved.start < high;
+    const bool inArena = reserved.start >= kEndOfExecutable && reserved.start < high;
     if (!inArena || reserved.end > kMem1End) continue;
     high = reserved.start;
     std::cerr << fmt::format(
@@ -61,13 +61,13 @@ std::vector<SeedEntry> SeedsOfMem1(u32 size) {
   const u32 arenaHigh = FindMem1ArenaHigh();
   return {
       {0x80000028, size, "Legacy MEM1 size", true},
-      {0x80000030, kMem1ArenaLow, "Legacy MEM1 arena lo", true},
+      {0x80000030, kEndOfExecutable, "Legacy MEM1 arena lo", true},
       {0x80000034, arenaHigh, "Legacy MEM1 arena hi", true},
       {0x800000F0, size, "Legacy simulated MEM1 size", true},
       {0x80003100, size, "Physical MEM1 size", true},
       {0x80003104, size, "Simulated MEM1 size", true},
       {0x80003108, 0x80000000 + size, "MEM1 end", true},
-      {0x8000310C, kMem1ArenaLow, "MEM1 arena lo", true},
+      {0x8000310C, kEndOfExecutable, "MEM1 arena lo", true},
       {0x80003110, arenaHigh, "MEM1 arena hi", true},
   };
 }
