@@ -4,15 +4,15 @@
 #include "drifmoor/os/functions.h"
 #include "interrupts/interrupts.h"
 #include "tests/drifmoor/guest/program.h"
+#include "tests/interrupts/console_registers.h"
 #include "tests/interrupts/device_doubles.h"
-#include "tests/memory/console_memory.h"
 
 namespace {
 
-class DrifmoorServices : public ConsoleMemory {
+class DrifmoorServices : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     g_devices = {};
     registers_.gpr[13] = 0x806801C0;
   }

@@ -6,7 +6,7 @@
 
 #include "drifmoor/os/functions.h"
 #include "tests/drifmoor/guest/program.h"
-#include "tests/memory/console_memory.h"
+#include "tests/interrupts/console_registers.h"
 
 namespace {
 
@@ -17,10 +17,10 @@ constexpr u32 kNowhere = 0x81A00000;
 constexpr u32 kTarget = 0x80604000;
 constexpr u32 kStack = 0x80605000;
 
-class DrifmoorReports : public ConsoleMemory {
+class DrifmoorReports : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     registers_.gpr[1] = kStack;
   }
   std::string Report(const std::string& format) {

@@ -11,7 +11,7 @@
 #include "platform/precise_sleep.h"
 #include "tests/drifmoor/guest/own_system.h"
 #include "tests/drifmoor/guest/program.h"
-#include "tests/memory/console_memory.h"
+#include "tests/interrupts/console_registers.h"
 #include "tests/os/small_guest.h"
 
 namespace {
@@ -45,10 +45,10 @@ void Sleep() { Call(OSSleepThread_HLE_801aa9b8, {kQueue}); }
 void Wake() { Call(OSWakeupThread_HLE_801aaaa4, {kQueue}); }
 u32 Join(u32 record) { return Call(OSJoinThread_HLE_801aa3ac, {Record(record).address, kResult}); }
 
-class DrifmoorThreads : public ConsoleMemory {
+class DrifmoorThreads : public ConsoleRegisters {
  protected:
   void SetUp() override {
-    ConsoleMemory::SetUp();
+    ConsoleRegisters::SetUp();
     s_events.clear();
     s_bodies.clear();
   }

@@ -7,6 +7,7 @@
 #include "audio/audio_clock.h"
 #include "audio/dsp_registers.h"
 #include "cpu_context_scope.h"
+#include "interrupts/register_window.h"
 #include "tests/audio/mixer_memory.h"
 
 namespace {
@@ -18,6 +19,7 @@ class AudioDma : public testing::Test {
   void SetUp() override {
     SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
     AudioBackend::Instance().Shutdown();  // without a stream, the clock keeps its rate
+    InstallRegisterWindow();
     ClearMixerMemory();
     Memory::Write16(0xCC005030, 0xE001);  // only 13 bits count, and no part of a block
     Memory::Write16(0xCC005032, 0x001F);

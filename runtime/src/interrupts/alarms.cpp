@@ -81,7 +81,7 @@ u64 OsHleInternal::ReadTimeBase() {
   return u64{high} << 32 | low;
 }
 
-u64 OsHleInternal::ReadSystemTime() { return ReadTimeBase() + Memory::Read64(kSystemTimeOffset); }
+u64 OsHleInternal::ReadSystemTime() { return ReadTimeBase() + Memory::Read64(kSystemTimeOffsetWord); }
 
 std::optional<OsHleInternal::NextAlarm> OsHleInternal::FindNextAlarm() {
   const u32 alarm = Memory::Read32(kAlarmQueueHeadWord);

@@ -10,7 +10,7 @@
 inline constexpr u32 kCurrentOsContextWord = 0x800000D4;  // the OSContext in use
 inline constexpr u32 kRunningThreadWord = 0x800000E4;     // a thread's OSContext lies at its start
 inline constexpr u32 kReadyQueuesWord = 0x8067E4F8;       // non-zero: a thread can run
-inline constexpr u32 kMainThread = 0x8060B418;  // on which the game starts
+inline constexpr u32 kMainThread = 0x8060B418;            // on which the game starts
 inline constexpr u32 kFallbackOsContext = 0x8060B830;
 inline constexpr u32 kContextLoadRoutine = 0x804E01C4;
 // Where a thread continues that gave the processor away: inside the game's thread selection.
@@ -34,7 +34,7 @@ inline constexpr u32 kAidCallbackWord = 0x8067E130;
 
 // ---- Time
 
-inline constexpr u32 kSystemTimeOffset = 0x800030D8;  // 64 bits; added to the time base
+inline constexpr u32 kSystemTimeOffsetWord = 0x800030D8;  // 64 bits; added to the time base
 inline constexpr u32 kAlarmQueueHeadWord = 0x8067E470;
 inline constexpr u32 kAlarmQueueTailWord = 0x8067E474;
 inline constexpr u32 kInsertAlarmRoutine = 0x804DE9A0;
