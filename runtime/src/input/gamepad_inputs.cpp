@@ -1,7 +1,5 @@
 #include "input/gamepad_inputs.h"
 
-#include <SDL3/SDL_gamepad.h>
-
 #include <algorithm>
 #include <unordered_map>
 
@@ -93,14 +91,20 @@ const Input& FindInput(const std::string& name) {
 
 }  // namespace
 
-f64 ReadInput(SDL_Gamepad* gamepad, const std::string& name) {
+f64 GamepadInputs::Read(const std::string& name) {
   const Input& input = FindInput(name);
-  if (gamepad == nullptr || input.number < 0) return 0;
+  if (gamepad_ == nullptr || input.number < 0) return 0;
+  const size_t index = static_cast<size_t>(input.number);
   if (input.sign == 0) {
-    return SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(input.number));
+    std::optional<bool>& button = buttons_[index];
+    if (!button) {
+      button = SDL_GetGamepadButton(gamepad_, static_cast<SDL_GamepadButton>(input.number));
+    }
+    return *button;
   }
-  const s32 value = SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(input.number));
-  return std::clamp(value * input.sign / 32767.0, 0.0, 1.0);
+  std::optional<s16>& axis = axes_[index];
+  if (!axis) axis = SDL_GetGamepadAxis(gamepad_, static_cast<SDL_GamepadAxis>(input.number));
+  return std::clamp(*axis * input.sign / 32767.0, 0.0, 1.0);
 }
 
 }  // namespace InputBindings

@@ -1,16 +1,29 @@
 // A gamepad's inputs under the names that binding expressions use.
 #pragma once
 
+#include <SDL3/SDL_gamepad.h>
+
+#include <array>
+#include <optional>
 #include <string>
 
 #include "platform/types.h"
 
-struct SDL_Gamepad;
-
 namespace InputBindings {
 
-// 0 or 1 for a button, 0 to 1 for an axis' direction; 0 for a name that nobody knows, and for
-// everything without a gamepad. Under g_mutex.
-f64 ReadInput(SDL_Gamepad* gamepad, const std::string& name);
+// One moment of a gamepad: each input is asked for once, which is most of what expressions cost.
+class GamepadInputs {
+ public:
+  explicit GamepadInputs(SDL_Gamepad* gamepad) : gamepad_(gamepad) {}  // null: nothing is pressed
+
+  // 0 or 1 for a button, 0 to 1 for an axis' direction, 0 for a name that nobody knows. Under
+  // g_mutex.
+  f64 Read(const std::string& name);
+
+ private:
+  SDL_Gamepad* gamepad_;
+  std::array<std::optional<bool>, SDL_GAMEPAD_BUTTON_COUNT> buttons_;
+  std::array<std::optional<s16>, SDL_GAMEPAD_AXIS_COUNT> axes_;
+};
 
 }  // namespace InputBindings

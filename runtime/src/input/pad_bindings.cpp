@@ -78,9 +78,9 @@ void Press(const Control& control, f64 value, PADStatus& status) {
 }
 
 void ApplyToPort(u32 port, PADStatus& status) {
-  SDL_Gamepad* gamepad = GamepadOf(port);
-  const InputExpr::Resolver resolver = [gamepad](const std::string& name) {
-    return ReadInput(gamepad, name);
+  GamepadInputs inputs(GamepadOf(port));
+  const InputExpr::Resolver resolver = [&inputs](const std::string& name) {
+    return inputs.Read(name);
   };
   for (u32 target = 0; target < kControlCount; ++target) {
     Binding& binding = g_bindings[port][target];
