@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "ochre/input/byte_fields.h"
 #include "ochre/input/key_bindings.h"
@@ -254,32 +255,39 @@ bool IsSameLayout(std::string_view bytes, const GameController& controller) {
   return known && version == k_mappingsFileVersion && perPort == controller.isGameCubeAdapter;
 }
 
-void SaveMapping(const GameController& controller) {
+// The file with a controller's record in it.
+std::string PutRecord(std::string bytes, const GameController& controller, s32 port,
+                      const std::string& record) {
+  if (!IsSameLayout(bytes, controller)) {
+    bytes = kMagic;
+    AppendField(bytes, k_mappingsFileVersion);
+    AppendField(bytes, u8{controller.isGameCubeAdapter});
+  }
+  const size_t place = RecordPlace(controller, port);
+  bytes.resize(std::max(bytes.size(), place + record.size()));
+  return bytes.replace(place, record.size(), record);
+}
+
+// Pads of one model share a file. One that the player left alone must not undo what he has changed
+// for the other.
+void SaveMapping(GameController& controller) {
   const std::string path = FilePath(controller);
   const s32 port = player_index(controller);
   // Without a port its mapping was never loaded, and must not replace the stored one.
   if (path.empty() || !controller.mappingLoaded || port < 0) return;
   if (controller.isGameCubeAdapter && port >= static_cast<s32>(kPadPorts)) return;
+  const std::string record = FormatRecord(controller);
   std::string bytes;
-  const std::error_code unread = platform::ReadWholeFile(path, bytes);
-  std::error_code error;
-  if (unread && unread != std::errc::no_such_file_or_directory) {
-    error = unread;
-  } else {
-    if (!IsSameLayout(bytes, controller)) {
-      bytes = kMagic;
-      AppendField(bytes, k_mappingsFileVersion);
-      AppendField(bytes, u8{controller.isGameCubeAdapter});
-    }
-    const std::string record = FormatRecord(controller);
-    const size_t place = RecordPlace(controller, port);
-    bytes.resize(std::max(bytes.size(), place + record.size()));
-    bytes.replace(place, record.size(), record);
-    error = platform::ReplaceFile(path, bytes);
+  std::error_code error = platform::ReadWholeFile(path, bytes);
+  if (!error && record == controller.storedMapping) return;
+  if (!error || error == std::errc::no_such_file_or_directory) {
+    error = platform::ReplaceFile(path, PutRecord(std::move(bytes), controller, port, record));
   }
   if (error) {
     Log.report(OCHRE_LOG_WARNING, "Failed to write controller mapping file '{}': {}", path,
                error.message());
+  } else {
+    controller.storedMapping = record;
   }
 }
 
@@ -332,9 +340,11 @@ void __PADLoadMapping(GameController& controller) {
   controller.mappingLoaded = true;
   const std::string path = FilePath(controller);
   std::string bytes;
-  if (path.empty() || platform::ReadWholeFile(path, bytes)) return;
-  ReadFile(bytes, controller, port);
-  ClearAlternateButtons(controller);
+  if (!path.empty() && !platform::ReadWholeFile(path, bytes)) {
+    ReadFile(bytes, controller, port);
+    ClearAlternateButtons(controller);
+  }
+  controller.storedMapping = FormatRecord(controller);
 }
 
 PADButtonMapping* PADGetButtonMappings(s32 port, u32* count) {

@@ -40,6 +40,7 @@ struct GameController {
   u16 rumbleLow = 32767;
   u16 rumbleHigh = 32767;
   bool mappingLoaded = false;
+  std::string storedMapping;  // the mapping as it was loaded or saved last
   u8 ledColor[3] = {255, 255, 255};
   bool ledColorPending = true;  // the device does not show it yet
   bool hasRgbLed = false;

@@ -99,7 +99,7 @@ class Evaluation {
       return 0;
     }
     const f64 whole = std::floor(periods);
-    node.time += static_cast<s64>(whole * period * kNanos);
+    if (whole > 0) node.time += static_cast<s64>(whole * period * kNanos);
     return periods - whole;
   }
 

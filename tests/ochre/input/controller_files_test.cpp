@@ -121,12 +121,32 @@ TEST(ControllerFiles, KeepOtherPortsOfTheAdapter) {
   ASSERT_EQ(PADGetName(1), std::string("Nintendo GameCube Controller"));
   EXPECT_TRUE(PADIsGCAdapter(1));
   WriteFile(folder / name, old);
+  PADRestoreDefaultMapping(1);
+  PADSerializeMappings();
+  EXPECT_EQ(ReadFile(folder / name), old) << "nothing was changed";
+  PADGetDeadZones(1)->stickDeadZone = 1;
   PADSerializeMappings();
   const std::string now = ReadFile(folder / name);
   ASSERT_EQ(now.size(), old.size());
   EXPECT_EQ(now.substr(32, 266), old.substr(32, 266));
   EXPECT_NE(now.substr(32 + 266, 266), old.substr(32 + 266, 266));
   EXPECT_EQ(now.substr(32 + 2 * 266), old.substr(32 + 2 * 266));
+}
+
+TEST(ControllerFiles, TwoPadsOfOneModelShareOne) {
+  TemporaryFolder folder;
+  {
+    Session session(folder);
+    VirtualGamepad second;
+    add_controller(second.id());
+    u32 count = 0;
+    PADGetButtonMappings(0, &count);
+    PADGetButtonMappings(1, &count);
+    PADSetButtonMapping(0, {SDL_GAMEPAD_BUTTON_NORTH, PAD_BUTTON_A});
+    PADSerializeMappings();
+  }
+  Session session(folder);
+  EXPECT_EQ(NativeOf(PAD_BUTTON_A), u32{SDL_GAMEPAD_BUTTON_NORTH});
 }
 
 TEST(ControllerFiles, KeysKeepWhatIsWhole) {
