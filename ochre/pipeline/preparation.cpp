@@ -44,8 +44,8 @@ void start_preparation() {
   if (samples != 1) QueueClears(1);  // textures that the game draws into
   g_preparation = std::thread([] {
     platform::NameCurrentThread("Ochre prepare");
+    TouchStaging();  // holds the device's lock, so not at a low priority
     platform::SetCurrentThreadPriority(platform::ThreadPriority::BelowNormal);
-    TouchStaging();
     tex_copy_conv::prepare();
     tex_palette_conv::prepare();
   });

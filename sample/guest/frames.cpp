@@ -66,6 +66,8 @@ G(80012190) {
       r(3) = kRetraceQueue;
       CALL(80012130);
     }
+    // Not before: whoever made the first picture had no time for the music.
+    if (lw(Result::kFrames) == 0) CALL(80012350);
     sw(Result::kFrames, lw(Result::kFrames) + 1);
   }
 }

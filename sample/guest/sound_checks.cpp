@@ -1,4 +1,4 @@
-// The fourth stage: starts the sound processor and the music, and checks that both keep time.
+// The fourth stage: starts the sound processor, and checks that it keeps time.
 #include "guest_system.h"
 #include "result_block.h"
 #include "sample_calls.h"
@@ -50,7 +50,6 @@ G(80012360) {
   CALL(804DF620);
   CALL(804DF7E8);  // a game may do so between two levels
   CALL(804DF620);
-  CALL(80012350);
 
   if (!IsTestRun(c)) return;
   constexpr u32 kRetraces = 30;
