@@ -5,6 +5,7 @@
 #include "ochre/copy/display_copy.h"
 #include "ochre/copy/efb_ram.h"
 #include "ochre/core/config.h"
+#include "ochre/core/draw_dump.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
@@ -115,6 +116,8 @@ SealedFrame Seal() {
   frame.targetNanos = present::target_nanos();
   frame.image = present::request_image();
   frame.image.overlay = imgui::render_frame_data();
+  if (const auto dump = draw_dump::finish_frame(frame.number))
+    present::request_frame_capture(frame.number, (*dump + ".bmp").c_str());
   PublishStatistics(open_staging());
   end_pipeline_frame();
   frame.passes = take_passes();

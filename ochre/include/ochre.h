@@ -253,6 +253,11 @@ u64 ochre_last_present_steady_nanos();
 u32 ochre_get_render_thread_ids(u32* ids, u32 capacity);
 // Writes frame number `frame` as a BMP file; 0: the next one. Null: "frame_capture.bmp".
 void ochre_request_frame_capture(u32 frame, const char* path);
+// Names every draw of the next frame, or of the next frames, in "<base>.draws.txt", beside a picture
+// "<base>.bmp". Null: "draw_dump".
+void ochre_request_draw_dump(const char* base);
+void ochre_request_draw_dump_burst(const char* base, u32 frames);
+bool ochre_draw_dump_active();  // for the frame that is being recorded
 
 // ---- Overlay ----
 

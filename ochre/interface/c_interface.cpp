@@ -134,12 +134,6 @@ u32 ochre_get_backend() {
 u32 ochre_get_msaa_samples() { return webgpu::g_graphicsConfig.msaaSamples; }
 const OchreStats* ochre_get_stats() { return &gfx::g_stats; }
 
-// The stages of recording are not measured yet: their times stay zero.
-void ochre_set_producer_profiling(bool) {}
-void ochre_get_producer_timing(OchreProducerTiming* timing) {
-  if (timing != nullptr) *timing = {};
-}
-
 void ochre_get_present_timing(OchrePresentTiming* timing) {
   if (timing != nullptr) *timing = present::present_timing();
 }

@@ -1,9 +1,13 @@
 #include "ochre/pass/recording.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cmath>
+#include <string>
 
 #include "ochre/core/config.h"
+#include "ochre/core/draw_dump.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
@@ -173,6 +177,17 @@ clear::DrawData ClearOf(const ResolveRequest& request, const PassTarget& target)
   return draw;
 }
 
+std::string CopyLine(const ResolveRequest& request, const ClosingCopy& copy) {
+  constexpr const char* kKinds[] = {"direct", "blit", "convert"};
+  return fmt::format(
+      "copy {} pass={} rect={},{},{},{} to={}x{}@{} format={} kind={} half={:d} "
+      "clear={:d}/{:d}/{:d}\n",
+      draw_dump::take_copy_number(), open_pass_number(), request.rect.x, request.rect.y,
+      request.rect.width, request.rect.height, request.target->width, request.target->height,
+      fmt::ptr(request.target.get()), u32{request.format}, kKinds[static_cast<u32>(copy.kind)],
+      request.half, request.clearColor, request.clearAlpha, request.clearDepth);
+}
+
 }  // namespace
 
 // ---- The open frame ----
@@ -202,6 +217,10 @@ gx::DrawData* get_last_draw_command<gx::DrawData>() {
   if (!pass_open()) return nullptr;
   std::vector<Command>& commands = g_recording.passes.back().commands;
   return commands.empty() ? nullptr : std::get_if<gx::DrawData>(&commands.back());
+}
+
+u32 open_pass_number() {
+  return static_cast<u32>(std::max<size_t>(g_recording.passes.size(), 1) - 1);
 }
 
 void push_draw_command(gx::DrawData draw) {
@@ -256,6 +275,8 @@ void resolve_pass(const ResolveRequest& request) {
   const PassTarget target = closed.target;
   closed.persistent = closed.persistent || request.persistent;
   closed.copy = CopyOf(request, target);
+
+  if (draw_dump::active()) draw_dump::write(CopyLine(request, *closed.copy));
 
   RenderPass& next = OpenPass(target, false);
   // Before the viewport and scissor commands, since drawing the clear overwrites both.

@@ -28,6 +28,7 @@ gx::DrawData* get_last_draw_command<gx::DrawData>();
 
 // Use: push_draw_command(std::move(draw))
 void push_draw_command(gx::DrawData draw);
+u32 open_pass_number();  // counted from the start of the batch
 
 // In pixels of the render target. znear and zfar are the game's; depth is reversed when encoding.
 void set_viewport(const webgpu::Viewport& viewport);

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <type_traits>
 
+#include "ochre/core/producer_profile.h"
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
 #include "ochre/pipeline/gx_pipeline.h"
@@ -158,6 +159,7 @@ void DestroyTextureGroupObjects() {
 const wgpu::BindGroupLayout& TextureGroupLayout() { return sTextureBindGroupLayout; }
 
 wgpu::BindGroup build_bind_groups(const ShaderInfo& info) {
+  const producer_profile::Scope scope(producer_profile::Stage::BindGroups);
   if ((info.texMapsUsed | info.indTexMaps) == 0) return {};
   const GroupKey key = MakeKey(info);
   const u64 hash = XXH3_64bits(&key, sizeof(key));

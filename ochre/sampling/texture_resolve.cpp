@@ -7,6 +7,7 @@
 
 #include "ochre/core/config.h"
 #include "ochre/core/log.h"
+#include "ochre/core/producer_profile.h"
 #include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/sampling/palette_cache.h"
 #include "ochre/sampling/snapshot_cache.h"
@@ -112,7 +113,10 @@ template <class Make>
 TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& key,
                       const Source& source, Make make) {
   if (source.bytes.empty()) return nullptr;
-  if (TexturePtr known = cache.Lookup(key, source.bytes, source.generation)) return known;
+  {
+    const producer_profile::Scope scope(producer_profile::Stage::DuplicateTexture);
+    if (TexturePtr known = cache.Lookup(key, source.bytes, source.generation)) return known;
+  }
   std::vector<u8> snapshot(source.bytes.begin(), source.bytes.end());
   TexturePtr texture = make(ArrayRef<u8>(snapshot));
   if (texture != nullptr) cache.Store(key, std::move(snapshot), source.generation, texture);
@@ -120,6 +124,7 @@ TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& ke
 }
 
 TexturePtr StaticTexture(const GXTexObj_& object, TextureShape shape) {
+  const producer_profile::Scope scope(producer_profile::Stage::StaticTexture);
   const Source source = SourceOf(object, shape);
   return FindOrMake(
       TextureCaches().snapshots, {source.bytes.data(), shape}, source, [&](ArrayRef<u8> texels) {
@@ -176,6 +181,7 @@ TexturePtr Resolve(const GXTexObj_& object) {
 }  // namespace
 
 void resolve_sampled_textures(const ShaderInfo& info) {
+  const producer_profile::Scope scope(producer_profile::Stage::Textures);
   Caches& caches = TextureCaches();
   for (u32 map = 0; map < kTexMapCount; ++map) {
     if ((info.texMapsUsed >> map & 1) == 0) continue;

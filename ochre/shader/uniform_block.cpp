@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "ochre/core/producer_profile.h"
 #include "ochre/sampling/texture_bind.h"
 #include "ochre/staging/staging.h"
 #include "ochre/state/key_queries.h"
@@ -268,6 +269,7 @@ Light prepare_shader_light(Light light) {
 
 UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset,
                                  const BindGroupRanges& ranges) {
+  const producer_profile::Scope scope(producer_profile::Stage::Uniform);
   const auto [bytes, range] = gfx::map_uniform(info.uniformSize);
   BlockWriter out(bytes);
   const Header header = MakeHeader(info, vertexOffset, ranges);

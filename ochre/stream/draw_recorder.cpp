@@ -3,13 +3,16 @@
 #include <array>
 #include <vector>
 
+#include "ochre/core/draw_dump.h"
 #include "ochre/core/never_destroyed.h"
+#include "ochre/core/producer_profile.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/sampling/texture_resolve.h"
 #include "ochre/staging/staging.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_size.h"
+#include "ochre/stream/draw_lines.h"
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/pipeline_state.h"
 
@@ -47,6 +50,7 @@ u64 ArraySize(const ArrayState& array) { return array.data == nullptr ? 0 : arra
 // The draw before, when this one can continue it.
 DrawData* FindMergePartner(const Draw& draw) {
   if (g_gxState.stateDirty || is_expanded(draw.primitive)) return nullptr;
+  if (gfx::draw_dump::active()) return nullptr;  // which names each by itself
   DrawData* last = gfx::get_last_draw_command<DrawData>();
   if (last == nullptr || last->expanded || last->instanceCount != 1 ||
       last->vertexCount + draw.count > kMaxMergedVertices) {
@@ -116,7 +120,16 @@ u32 InstanceCount(const Draw& draw) {
   }
 }
 
+void Dump(const Draw& draw) {
+  gfx::draw_dump::write(
+      draw_line({gfx::draw_dump::take_draw_number(), gfx::open_pass_number(), draw.primitive,
+                 draw.format, draw.vertices, draw.count, draw.size}));
+}
+
 void RecordUnmerged(const Draw& draw) {
+  const producer_profile::Scope scope(producer_profile::Stage::Draw);
+  const bool dumped = gfx::draw_dump::active();
+  if (dumped) Dump(draw);
   const gfx::Range vertices = gfx::push_verts(draw.vertices, draw.size);
   const std::span<const u16> indices = index_template(draw.primitive, draw.count);
   const gfx::Range indexRange = PushIndices(indices);
@@ -124,6 +137,7 @@ void RecordUnmerged(const Draw& draw) {
 
   const PipelineState& state = resolve_pipeline_state(draw.primitive, draw.format);
   resolve_sampled_textures(state.info);
+  if (dumped) gfx::draw_dump::write(draw_textures_line());
   wgpu::BindGroup textures = build_bind_groups(state.info);
   gfx::push_draw_command(DrawData{
       .pipeline = state.pipeline,
