@@ -12,6 +12,7 @@
 #include "ochre/stream/decode_step.h"
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/draw_recorder.h"
+#include "ochre/stream/draw_traces.h"
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/stream/stream_writer.h"
@@ -61,6 +62,7 @@ bool submit_raw_draw(GXPrimitive primitive, GXVtxFmt format, const u8* vertices,
     return false;
   }
   if (is_degenerate(primitive, count)) return true;
+  trace_raw_draw({primitive, format, vertices, count, size});
   if (TryRecord(primitive, format, vertices, count)) return true;
   gfx::split_staging_batch();
   if (TryRecord(primitive, format, vertices, count)) return true;

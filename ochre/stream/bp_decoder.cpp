@@ -9,6 +9,7 @@
 #include "ochre/sampling/texture_resolve.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/command_format.h"
+#include "ochre/stream/draw_traces.h"
 
 namespace ochre::gx::fifo {
 namespace {
@@ -454,7 +455,10 @@ void ApplyRegister(u32 address, u32 word) {
     case 0x58: g_gxState.bpReg58 = word; return;
     case 0x59: return SetScissorOffset(value);
     case 0x65: return LoadTlut(value);
-    case kInvalidateTextures: invalidate_static_texture_cache(); return mark_dirty();
+    case kInvalidateTextures:
+      trace_texture_invalidation(value.Value());
+      invalidate_static_texture_cache();
+      return mark_dirty();
     case 0x68: g_gxState.fieldMode = value(0, 1); return;
     case 0xF3: return SetAlphaCompare(value);
     case 0xF4: g_gxState.zTexBias = value.Value(); return mark_pipeline_changed();

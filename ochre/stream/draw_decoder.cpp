@@ -8,6 +8,7 @@
 #include "ochre/core/log.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/draw_recorder.h"
+#include "ochre/stream/draw_traces.h"
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/stream_control.h"
 
@@ -112,6 +113,7 @@ Step decode_draw(ByteReader& reader, u8 opcode) {
   }
   const u8* vertices = reader.ReadBytes(size);
   if (is_degenerate(primitive, count)) return Step::Next;
+  trace_stream_draw({primitive, format, vertices, count, size});
   return record_draw(primitive, format, vertices, count, true) ? Step::Next : Step::Retry;
 }
 

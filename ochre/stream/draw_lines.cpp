@@ -11,6 +11,7 @@
 #include "ochre/sampling/texture_bind.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_size.h"
+#include "ochre/texture/texture_object.h"
 
 namespace ochre::gx {
 namespace {
@@ -143,15 +144,6 @@ void ForEachSampledMap(Visit visit) {
   }
 }
 
-struct Shape {
-  u32 width, height, format;
-};
-Shape ShapeOf(const GXTexObj_& object) {
-  return {object.width != 0 ? object.width : (object.image0 & 0x3FF) + 1,
-          object.height != 0 ? object.height : (object.image0 >> 10 & 0x3FF) + 1,
-          object.format != kFormatFromImage0 ? object.format : object.image0 >> 20 & 15};
-}
-
 }  // namespace
 
 std::string draw_line(const DumpedDraw& draw) {
@@ -162,7 +154,7 @@ std::string draw_line(const DumpedDraw& draw) {
   AppendVertices(draw, text);
   text += " tex=";
   ForEachSampledMap([&text](u32 map, const GXTexObj_& object) {
-    const Shape shape = ShapeOf(object);
+    const gfx::TextureShape shape = gfx::shape_of(object);
     Append(text, "[{}:{}x{}/f{}@0x{:x}]", map, shape.width, shape.height, shape.format,
            object.data);
   });
@@ -172,7 +164,7 @@ std::string draw_line(const DumpedDraw& draw) {
 std::string draw_textures_line() {
   std::string text = "  tex";
   ForEachSampledMap([&text](u32 map, const GXTexObj_& object) {
-    const Shape shape = ShapeOf(object);
+    const gfx::TextureShape shape = gfx::shape_of(object);
     const gfx::TexturePtr& bound = gfx::g_boundTextures[map].texture;
     Append(text, " t{}={}x{}/f{}/tl{}/d0x{:x}/v{}/id{}/b{}", map, shape.width, shape.height,
            shape.format, object.tlutName, object.data, object.dataGeneration, object.id,

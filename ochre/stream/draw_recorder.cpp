@@ -13,6 +13,7 @@
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_size.h"
 #include "ochre/stream/draw_lines.h"
+#include "ochre/stream/draw_traces.h"
 #include "ochre/stream/index_template.h"
 #include "ochre/stream/pipeline_state.h"
 
@@ -131,6 +132,8 @@ void RecordUnmerged(const Draw& draw) {
   const bool dumped = gfx::draw_dump::active();
   if (dumped) Dump(draw);
   const gfx::Range vertices = gfx::push_verts(draw.vertices, draw.size);
+  trace_recorded_draw(
+      {draw.primitive, draw.format, draw.vertices, draw.count, draw.size, vertices.offset});
   const std::span<const u16> indices = index_template(draw.primitive, draw.count);
   const gfx::Range indexRange = PushIndices(indices);
   const BindGroupRanges arrays = StageArrays();

@@ -7,6 +7,7 @@
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/command_format.h"
 #include "ochre/stream/decode_step.h"
+#include "ochre/stream/draw_traces.h"
 
 namespace ochre::gx::fifo {
 namespace {
@@ -223,7 +224,10 @@ void load_xf(u32 address, u32 count, const WordSource& words) {
       WriteRegister(target, value);
     }
   }
-  if (viewport) ApplyViewport();
+  if (viewport) {
+    ApplyViewport();
+    trace_xf_viewport((count - 1) << 16 | address);
+  }
   if (projection) BuildProjection();
 }
 

@@ -12,6 +12,7 @@
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/sampling/copy_texture_cache.h"
+#include "ochre/sampling/texture_bind.h"
 #include "ochre/sampling/texture_resolve.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/pipeline_config.h"
@@ -79,6 +80,9 @@ void push_draw_command(gx::DrawData draw) {
   if (!g_renderer.keepsDraws) g_renderer.draws.clear();
   g_renderer.draws.push_back(std::move(draw));
 }
+u32 open_pass_number() { return 0; }
+std::array<TextureBind, gx::kTexMapCount>& g_boundTextures =
+    *new std::array<TextureBind, gx::kTexMapCount>;
 void set_viewport(const webgpu::Viewport& viewport) { g_renderer.viewports.push_back(viewport); }
 void set_scissor(const ClipRect& rect) { g_renderer.scissors.push_back(rect); }
 void push_debug_group(std::string_view name) {
@@ -153,3 +157,5 @@ void set_present_surface_fill(bool) {}
 OchreWindowSize get_window_size() { return {}; }
 
 }  // namespace ochre::window
+
+void ochre_request_frame_capture(u32, const char*) {}
