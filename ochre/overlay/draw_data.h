@@ -20,8 +20,7 @@ struct DrawCall {
 
 struct FrameDrawData {
   ImVec2 origin;
-  ImVec2 size;   // in points
-  ImVec2 scale;  // pixels per point
+  ImVec2 size;  // in points
   std::vector<ImDrawVert> vertices;
   std::vector<ImDrawIdx> indices;
   std::vector<DrawCall> calls;

@@ -71,7 +71,6 @@ std::shared_ptr<const FrameDrawData> CopyDrawData(const ImDrawData& source) {
   auto data = std::make_shared<FrameDrawData>();
   data->origin = source.DisplayPos;
   data->size = source.DisplaySize;
-  data->scale = ImGui::GetIO().DisplayFramebufferScale;
   data->vertices.reserve(static_cast<size_t>(source.TotalVtxCount));
   // An even number of 16-bit indices makes the upload whole words.
   data->indices.reserve(static_cast<size_t>(source.TotalIdxCount) + 1);
@@ -195,8 +194,8 @@ std::shared_ptr<const FrameDrawData> render_frame_data() {
   return nullptr;
 }
 
-void render(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass) {
-  g_overlay.painter->Paint(data, pass);
+void render(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass, gfx::Size target) {
+  g_overlay.painter->Paint(data, pass, target);
 }
 
 void* add_texture(u32 width, u32 height, const u8* pixels) {

@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "ochre.h"
+#include "ochre/core/geometry.h"
 
 namespace ochre::imgui {
 
@@ -28,8 +29,8 @@ void new_frame(const OchreWindowSize& size);
 bool frame_open();
 // Ends the open frame; null when there is none, or when it was drawn at once (Null back end).
 std::shared_ptr<const FrameDrawData> render_frame_data();
-// Encoding thread.
-void render(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass);
+// Encoding thread. Fills the target, also when the window has changed its size since.
+void render(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass, gfx::Size target);
 
 // An id for ImGui from RGBA8 pixels. Lives until shutdown.
 void* add_texture(u32 width, u32 height, const u8* pixels);

@@ -159,7 +159,8 @@ wgpu::TextureView WebGpuPainter::CreateTexture(u32 width, u32 height, const u8* 
   return texture.CreateView(&view);
 }
 
-void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass) {
+void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass,
+                          gfx::Size target) {
   if (data.calls.empty() || data.size.x <= 0 || data.size.y <= 0) return;
   Upload(objects_->vertices, data.vertices.data(), data.vertices.size() * sizeof(ImDrawVert),
          wgpu::BufferUsage::Vertex);
@@ -170,19 +171,23 @@ void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncod
       {-1 - 2 * data.origin.x / data.size.x, 1 + 2 * data.origin.y / data.size.y}};
   webgpu::g_queue.WriteBuffer(objects_->transform, 0, &transform, sizeof(transform));
 
-  const f32 width = data.size.x * data.scale.x;
-  const f32 height = data.size.y * data.scale.y;
+  const f32 width = static_cast<f32>(target.width);
+  const f32 height = static_cast<f32>(target.height);
+  const ImVec2 scale(width / data.size.x, height / data.size.y);  // pixels per point
   pass.PushDebugGroup("Ochre: Dear Imgui");
   pass.SetPipeline(objects_->pipeline);
   pass.SetViewport(0, 0, width, height, 0, 1);
   pass.SetVertexBuffer(0, objects_->vertices);
   pass.SetIndexBuffer(objects_->indices, sizeof(ImDrawIdx) == 2 ? wgpu::IndexFormat::Uint16
                                                                 : wgpu::IndexFormat::Uint32);
+  // A window that is resized leaves the letters of each size behind.
+  constexpr size_t kTexturesInUse = 16;
+  if (objects_->groups.size() > kTexturesInUse) objects_->groups.clear();
   for (const DrawCall& call : data.calls) {
-    const f32 left = std::clamp((call.clip.x - data.origin.x) * data.scale.x, 0.0f, width);
-    const f32 top = std::clamp((call.clip.y - data.origin.y) * data.scale.y, 0.0f, height);
-    const f32 right = std::clamp((call.clip.z - data.origin.x) * data.scale.x, 0.0f, width);
-    const f32 bottom = std::clamp((call.clip.w - data.origin.y) * data.scale.y, 0.0f, height);
+    const f32 left = std::clamp((call.clip.x - data.origin.x) * scale.x, 0.0f, width);
+    const f32 top = std::clamp((call.clip.y - data.origin.y) * scale.y, 0.0f, height);
+    const f32 right = std::clamp((call.clip.z - data.origin.x) * scale.x, 0.0f, width);
+    const f32 bottom = std::clamp((call.clip.w - data.origin.y) * scale.y, 0.0f, height);
     if (right <= left || bottom <= top) continue;
     const u32 x = static_cast<u32>(left);
     const u32 y = static_cast<u32>(top);

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "ochre/core/geometry.h"
 #include "ochre/overlay/draw_data.h"
 
 namespace ochre::imgui {
@@ -14,7 +15,8 @@ class WebGpuPainter {
 
   // Main thread. The view is the texture's id in ImGui.
   wgpu::TextureView CreateTexture(u32 width, u32 height, const u8* pixels);
-  void Paint(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass);  // encoding thread
+  // Encoding thread. The target's size in pixels.
+  void Paint(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass, gfx::Size target);
 
  private:
   struct Objects;

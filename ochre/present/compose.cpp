@@ -84,7 +84,7 @@ std::shared_ptr<PresentationImage> compose(const wgpu::CommandEncoder& encoder,
     pass.SetViewport(box.left, box.top, box.width, box.height, 0, 1);
     pass.Draw(3);
   }
-  if (request.overlay) imgui::render(*request.overlay, pass);
+  if (request.overlay) imgui::render(*request.overlay, pass, request.surface);
   pass.End();
   return image;
 }
