@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 
 namespace platform {
@@ -21,5 +22,10 @@ struct FileChoice {
 // Lets the player choose an existing file. `extensions` are separated by ";", without dots. Main
 // thread; waits for the answer.
 FileChoice ChooseFile(const std::string& kind, const std::string& extensions);
+
+// The same for a program that goes on meanwhile and polls its window's events. Does nothing while
+// such a dialog is open. Main thread.
+void OpenFileDialog(const std::string& kind, const std::string& extensions);
+std::optional<FileChoice> TakeChosenFile();  // once; nothing: no answer yet
 
 }  // namespace platform

@@ -9,7 +9,9 @@
 #include <atomic>
 #include <cstdlib>
 #include <iostream>
+#include <memory>
 #include <string_view>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -26,23 +28,34 @@ bool HasDisplay() {
   return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY");
 }
 
-// Filled by whichever thread the dialog answers on.
-struct FileAnswer {
-  FileChoice choice;  // written before `given`
-  std::atomic<bool> given{false};
+// One question to the player. Filled by whichever thread the dialog answers on.
+struct FileQuestion {
+  std::string kind, extensions;
+  SDL_DialogFileFilter filter{};
+  FileChoice choice;  // written before `answered`
+  std::atomic<bool> answered{false};
+
+  void Ask() {
+    filter = {kind.c_str(), extensions.c_str()};
+    SDL_ShowOpenFileDialog(TakeAnswer, this, nullptr, &filter, 1, nullptr, false);
+  }
+
+  static void TakeAnswer(void* user, const char* const* files, int) {
+    auto& question = *static_cast<FileQuestion*>(user);
+    if (!files) {
+      std::cerr << "[runtime] no file dialog: " << SDL_GetError() << std::endl;
+      question.choice.failure =
+          "This desktop has no dialog for choosing files. Install the package "
+          "\"zenity\" to get one.";
+    }
+    if (files && *files) question.choice.path = *files;
+    question.answered = true;
+  }
 };
 
-void TakeAnswer(void* user, const char* const* files, int) {
-  auto& answer = *static_cast<FileAnswer*>(user);
-  if (!files) {
-    std::cerr << "[runtime] no file dialog: " << SDL_GetError() << std::endl;
-    answer.choice.failure =
-        "This desktop has no dialog for choosing files. Install the package "
-        "\"zenity\" to get one.";
-  }
-  if (files && *files) answer.choice.path = *files;
-  answer.given = true;
-}
+// A dialog beside the running program. Never destroyed before its answer: the program may end
+// first.
+FileQuestion* g_openDialog = nullptr;
 
 }  // namespace
 
@@ -66,15 +79,26 @@ bool AskToGoOn(const std::string& caption, const std::string& text) {
 FileChoice ChooseFile(const std::string& kind, const std::string& extensions) {
   if (!HasDisplay()) return {{}, "There is no display to choose a file on."};
   if (!SDL_InitSubSystem(SDL_INIT_EVENTS)) return {{}, SDL_GetError()};
-  const SDL_DialogFileFilter filter = {kind.c_str(), extensions.c_str()};
-  FileAnswer answer;
-  SDL_ShowOpenFileDialog(TakeAnswer, &answer, nullptr, &filter, 1, nullptr, false);
-  while (!answer.given) {  // some desktops answer through the event queue
+  FileQuestion question{.kind = kind, .extensions = extensions};
+  question.Ask();
+  while (!question.answered) {  // some desktops answer through the event queue
     SDL_PumpEvents();
     SDL_Delay(10);
   }
   SDL_QuitSubSystem(SDL_INIT_EVENTS);
-  return answer.choice;
+  return question.choice;
+}
+
+void OpenFileDialog(const std::string& kind, const std::string& extensions) {
+  if (g_openDialog || !HasDisplay()) return;
+  g_openDialog = new FileQuestion{.kind = kind, .extensions = extensions};
+  g_openDialog->Ask();
+}
+
+std::optional<FileChoice> TakeChosenFile() {
+  if (!g_openDialog || !g_openDialog->answered) return std::nullopt;
+  const std::unique_ptr<FileQuestion> question(std::exchange(g_openDialog, nullptr));
+  return question->choice;
 }
 
 }  // namespace platform
