@@ -153,7 +153,7 @@ bool Setting<T>::Accepts(const T& value) const {
 }
 
 template <typename T>
-bool Setting<T>::Set(T value) {
+bool Setting<T>::Preview(T value) {
   if (terms_.clamps) {
     // In this order what is no number becomes the upper end.
     value = std::max(terms_.range->first, std::min(terms_.range->second, value));
@@ -164,7 +164,13 @@ bool Setting<T>::Set(T value) {
     stored_ = value;
   }
   if (apply_) apply_(Value());
-  return RuntimeConfigFile::WriteSetting(section, key, TomlText(value, terms_.format));
+  return true;
+}
+
+template <typename T>
+bool Setting<T>::Set(T value) {
+  return Preview(std::move(value)) &&
+         RuntimeConfigFile::WriteSetting(section, key, TomlText(Configured(), terms_.format));
 }
 
 template <typename T>

@@ -82,6 +82,8 @@ class Setting final : public AnySetting {
   Setting(const SettingSection& section, SettingTerms<T> terms);
 
   const SettingTerms<T>& Terms() const { return terms_; }
+  // Whoever follows a setting does it at once.
+  TakesEffect Effect() const { return apply_ ? TakesEffect::AtOnce : terms_.effect; }
 
   // What counts: the environment's value, else the file's, else the fallback.
   T Value() const;
@@ -95,6 +97,8 @@ class Setting final : public AnySetting {
   // Takes the value, tells the follower and writes Config.toml. False when the value isn't accepted
   // (nothing changes then) or could not be written (it counts until the program ends).
   bool Set(T value);
+  // The same without writing: the player is still choosing.
+  bool Preview(T value);
   // Calls `apply` with the value: now, and after each Set(). A setting has one follower.
   void Follow(std::function<void(const T&)> apply);
 

@@ -56,7 +56,11 @@ struct RuntimeUserConfig {
   Setting<bool> disable_copy_filter{
       video, {.key = "disable_copy_filter", .fallback = true, .logged = true, .listed = true}};
   Setting<bool> show_fps{video,
-                         {.key = "show_fps", .fallback = true, .logged = true, .listed = true}};
+                         {.key = "show_fps",
+                          .fallback = true,
+                          .effect = TakesEffect::AtOnce,
+                          .logged = true,
+                          .listed = true}};
   Setting<bool> texture_replacements{
       video,
       {.key = "texture_replacements",
@@ -171,22 +175,32 @@ struct RuntimeUserConfig {
                   "guest can observe it. Set to false to mix inline on the guest\n"
                   "thread exactly as the runtime did before."}};
   // The key's scancode; -1: none
-  Setting<s32> mute_key{audio, {.key = "mute_key", .fallback = 49}};
+  Setting<s32> mute_key{audio, {.key = "mute_key", .fallback = 49, .effect = TakesEffect::AtOnce}};
 
   SettingSection kelvane{all, "kelvane"};
   Setting<std::string> sound_mode{
       kelvane,
       {.key = "sound_mode", .fallback = "stereo", .choices = {"mono", "stereo", "surround"}}};
-  Setting<bool> hide_cursor{kelvane, {.key = "hide_cursor", .fallback = true}};
-  Setting<bool> mouse_look{
-      kelvane, {.key = "mouse_look", .fallback = true, .variable = "OXBARROW_KELVANE_MOUSE_LOOK"}};
+  Setting<bool> hide_cursor{
+      kelvane, {.key = "hide_cursor", .fallback = true, .effect = TakesEffect::AtOnce}};
+  Setting<bool> mouse_look{kelvane,
+                           {.key = "mouse_look",
+                            .fallback = true,
+                            .effect = TakesEffect::AtOnce,
+                            .variable = "OXBARROW_KELVANE_MOUSE_LOOK"}};
   // Degrees per pixel
-  Setting<f32> mouse_look_sensitivity{kelvane, {.key = "mouse_look_sensitivity", .fallback = 0.2f}};
-  Setting<bool> mouse_look_invert_y{kelvane, {.key = "mouse_look_invert_y"}};
-  Setting<f32> mouse_look_smoothing{kelvane, {.key = "mouse_look_smoothing"}};
-  Setting<f32> mouse_look_hint_scale{kelvane, {.key = "mouse_look_hint_scale", .fallback = 0.8f}};
-  Setting<f32> mouse_look_hint_x{kelvane, {.key = "mouse_look_hint_x", .fallback = 0.5f}};
-  Setting<f32> mouse_look_hint_y{kelvane, {.key = "mouse_look_hint_y", .fallback = 0.012f}};
+  Setting<f32> mouse_look_sensitivity{
+      kelvane, {.key = "mouse_look_sensitivity", .fallback = 0.2f, .effect = TakesEffect::AtOnce}};
+  Setting<bool> mouse_look_invert_y{kelvane,
+                                    {.key = "mouse_look_invert_y", .effect = TakesEffect::AtOnce}};
+  Setting<f32> mouse_look_smoothing{kelvane,
+                                    {.key = "mouse_look_smoothing", .effect = TakesEffect::AtOnce}};
+  Setting<f32> mouse_look_hint_scale{
+      kelvane, {.key = "mouse_look_hint_scale", .fallback = 0.8f, .effect = TakesEffect::AtOnce}};
+  Setting<f32> mouse_look_hint_x{
+      kelvane, {.key = "mouse_look_hint_x", .fallback = 0.5f, .effect = TakesEffect::AtOnce}};
+  Setting<f32> mouse_look_hint_y{
+      kelvane, {.key = "mouse_look_hint_y", .fallback = 0.012f, .effect = TakesEffect::AtOnce}};
   Setting<bool> raw_pointer{
       kelvane,
       {.key = "raw_pointer", .fallback = true, .variable = "OXBARROW_KELVANE_RAW_POINTER"}};
@@ -243,12 +257,14 @@ struct RuntimeUserConfig {
   Setting<bool> wiimote_battery_full{kelvane,
                                      {.key = "wiimote_battery_full",
                                       .fallback = true,
+                                      .effect = TakesEffect::AtOnce,
                                       .variable = "OXBARROW_KELVANE_WIIMOTE_BATTERY_FULL"}};
 
   SettingSection controller{all, "controller"};
   Setting<bool> rumble{controller, {.key = "rumble", .fallback = true}};
   Setting<bool> wii_remotes{controller, {.key = "wii_remotes", .fallback = true}};
-  Setting<bool> wii_continuous_scan{controller, {.key = "wii_continuous_scan"}};
+  Setting<bool> wii_continuous_scan{controller,
+                                    {.key = "wii_continuous_scan", .effect = TakesEffect::AtOnce}};
   Setting<bool> wii_accel_trace{controller, {.key = "wii_accel_trace"}};
   // A console controller's buttons as the player assigned them; empty: the usual way
   std::array<Setting<std::string>, 12> controller_buttons{{

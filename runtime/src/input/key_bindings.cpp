@@ -75,12 +75,14 @@ bool BelongsToOverlay(u32 scancode) {
          (scancode >= SDL_SCANCODE_F5 && scancode <= SDL_SCANCODE_F10);
 }
 
+bool g_sparesMouse = false;  // under kelvaneInputMutex
+
 // What an event would bind; 0: nothing.
 u32 BindableCode(const SDL_Event& event) {
   if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat) {
     return BelongsToOverlay(event.key.scancode) ? 0 : event.key.scancode;
   }
-  return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN ? kMouseButton + event.button.button : 0;
+  return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && !g_sparesMouse ? kMouseButton + event.button.button : 0;
 }
 
 // Takes the code from all slots but one.
@@ -176,11 +178,17 @@ void BeginCapture(u32 action, u32 slot) {
   LoadKelvaneBindings();
   kelvaneCaptureAction = static_cast<int>(action);
   kelvaneCaptureSlot = static_cast<int>(slot);
+  g_sparesMouse = false;
 }
 
 void CancelCapture() {
   const std::lock_guard lock(kelvaneInputMutex);
   kelvaneCaptureAction = -1;
+}
+
+void SpareMouse(bool spare) {
+  const std::lock_guard lock(kelvaneInputMutex);
+  g_sparesMouse = spare;
 }
 
 bool Capturing(u32* action, u32* slot) {

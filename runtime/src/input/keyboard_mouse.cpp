@@ -44,9 +44,13 @@ bool IsPressed(u32 code) {
   return code != 0 && code < std::size(kelvaneKeys) && kelvaneKeys[code] != 0;
 }
 
-void LoseFocus() {
+void ForgetHeld() {
   std::fill(std::begin(kelvaneKeys), std::end(kelvaneKeys), 0);
   std::fill(std::begin(kelvaneMouseButtons), std::end(kelvaneMouseButtons), 0);
+}
+
+void LoseFocus() {
+  ForgetHeld();
   kelvaneKeyboardMouse.LoseFocus();
   PublishKelvaneKeys();
   KelvaneMouseLook::NoteFocus(false);
@@ -74,6 +78,16 @@ void FollowToggle(bool pressed) {
 }
 
 }  // namespace
+
+void ForgetHeldKelvaneKeys() {
+  const std::lock_guard lock(kelvaneInputMutex);
+  ForgetHeld();
+  KelvaneKeyboardMouse::State& state = kelvaneKeyboardMouse;
+  const u8 focused = state.focused, inside = state.pointerInside;
+  state.LoseFocus();
+  state.focused = focused;
+  state.pointerInside = inside;
+}
 
 void PublishKelvaneKeys() {
   LoadKelvaneBindings();
@@ -125,7 +139,8 @@ void KelvaneKeyboardMouseHandleEvent(const SDL_Event& event) {
     case SDL_EVENT_KEY_DOWN:
     case SDL_EVENT_KEY_UP:
       CaptureKelvaneBinding(event);
-      if (event.key.scancode < std::size(kelvaneKeys)) {
+      // A repeated press is none: the key may have been held since before it counted.
+      if (event.key.scancode < std::size(kelvaneKeys) && !event.key.repeat) {
         kelvaneKeys[event.key.scancode] = event.key.down;
       }
       PublishKelvaneKeys();

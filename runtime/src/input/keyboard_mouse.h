@@ -7,6 +7,8 @@ union SDL_Event;
 
 // Every event of the window, in the order of arrival. Takes kelvaneInputMutex.
 void KelvaneKeyboardMouseHandleEvent(const SDL_Event& event);
+// Whatever is held counts again when it is pressed anew. Takes kelvaneInputMutex.
+void ForgetHeldKelvaneKeys();
 
 // ---- The caller holds kelvaneInputMutex.
 

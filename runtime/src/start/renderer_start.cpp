@@ -182,7 +182,7 @@ void StartRenderer() {
   ochre_set_frame_worker_wait_callback(ServiceGuestTimingDuringOchreFrameWait);
   GxGuestWrite::InstallOchreHooks();
   settings_overlay::InitializeRuntimeSettings();
-  KelvaneHostOptions::ApplyPresentation(picture.widescreen);
+  RuntimeConfigFile::Get().widescreen.Follow(KelvaneHostOptions::ApplyPresentation);
   LogSummary(picture, info.windowSize);
   LogSettingsWithoutEffect(settings);
 }

@@ -1,0 +1,16 @@
+// The controllers of the four ports: who plays there, and which control presses which button.
+// Main thread, inside the settings bar's menu.
+#pragma once
+
+namespace settings_overlay {
+
+void DrawControllerSettings();
+
+// ---- Its parts with a file of their own
+
+// The console's own remotes: connecting, checking and calibrating the port's one.
+void DrawWiiRemoteSettings(int port);
+// The port's expressions: one line of text for each of the pad's controls.
+void DrawExpressionSettings(int port);
+
+}  // namespace settings_overlay

@@ -1,0 +1,24 @@
+// Small notes at the edges of the picture, shown whether the settings are open or not. They take no
+// input. Main thread.
+#pragma once
+
+#include <imgui.h>
+
+#include "platform/types.h"
+
+namespace settings_overlay {
+
+bool HasNotices();
+void DrawNotices();
+
+// A window that only shows something: as large as its contents, and transparent to all input.
+// `pivot` is the point of the window that lies at `at`: {0, 0} its top left, {1, 1} its bottom
+// right corner.
+class NoticeWindow {
+ public:
+  NoticeWindow(const char* name, ImVec2 at, ImVec2 pivot, f32 backgroundAlpha);
+  ~NoticeWindow() { ImGui::End(); }
+  NoticeWindow(const NoticeWindow&) = delete;
+};
+
+}  // namespace settings_overlay
