@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <future>
 #include <unordered_map>
 
 #include "ochre/device/device.h"
@@ -104,8 +105,9 @@ void Upload(wgpu::Buffer& buffer, const void* bytes, u64 size, wgpu::BufferUsage
 }  // namespace
 
 struct WebGpuPainter::Objects {
-  wgpu::RenderPipeline pipeline = CreatePipeline();
-  wgpu::BindGroupLayout layout = pipeline.GetBindGroupLayout(0);
+  // Compiled while the game starts: nothing is painted before its first picture.
+  std::shared_future<wgpu::RenderPipeline> pipeline =
+      std::async(std::launch::async, CreatePipeline).share();
   wgpu::Sampler sampler;
   wgpu::Buffer transform = CreateBuffer(sizeof(Transform), wgpu::BufferUsage::Uniform);
   // Encoding thread. A group keeps its texture, so its address stays its own.
@@ -124,7 +126,7 @@ struct WebGpuPainter::Objects {
     entries[2].binding = 2;
     entries[2].textureView = texture;
     wgpu::BindGroupDescriptor descriptor;
-    descriptor.layout = layout;
+    descriptor.layout = pipeline.get().GetBindGroupLayout(0);
     descriptor.entryCount = 3;
     descriptor.entries = entries;
     return group = webgpu::g_device.CreateBindGroup(&descriptor);
@@ -175,7 +177,7 @@ void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncod
   const f32 height = static_cast<f32>(target.height);
   const ImVec2 scale(width / data.size.x, height / data.size.y);  // pixels per point
   pass.PushDebugGroup("Ochre: Dear Imgui");
-  pass.SetPipeline(objects_->pipeline);
+  pass.SetPipeline(objects_->pipeline.get());
   pass.SetViewport(0, 0, width, height, 0, 1);
   pass.SetVertexBuffer(0, objects_->vertices);
   pass.SetIndexBuffer(objects_->indices, sizeof(ImDrawIdx) == 2 ? wgpu::IndexFormat::Uint16
