@@ -47,6 +47,7 @@ struct BlobCache {
   sqlite::Connection db;
   sqlite::Statement load, store, touch;
   bool broken = false;  // for the rest of the process
+  bool full = false;    // the same, for stores only
   std::unique_ptr<ZSTD_CCtx, FreeCompressor> compressor;
   std::vector<u8> frame;            // reused
   std::vector<Key> pendingTouches;  // used today, which the file doesn't know yet
@@ -268,7 +269,7 @@ size_t load_from_cache(const void* key, size_t keySize, void* value, size_t valu
 
 void store_to_cache(const void* key, size_t keySize, const void* value, size_t valueSize, void*) {
   const std::lock_guard lock(g_cache.mutex);
-  if (valueSize == 0 || !cache_init()) return;
+  if (valueSize == 0 || !cache_init() || g_cache.full) return;
   const auto frame = Compress(value, valueSize);
   if (!frame) return;
   ++g_cache.stores;
@@ -282,6 +283,7 @@ void store_to_cache(const void* key, size_t keySize, const void* value, size_t v
     sqlite3_bind_int64(run.get(), 5, Today());
     code = run.Step();  // a transaction by itself
     if (code != SQLITE_DONE) Log.report(OCHRE_LOG_ERROR, "Failed to insert row: {}", Reason());
+    g_cache.full = code == SQLITE_FULL;
   }
   GiveUpIfDamaged(code);
 }

@@ -1,6 +1,7 @@
 // The real program with the sample game: its disc, its save, and what a player puts in their place.
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <map>
 
 #include "platform/big_endian.h"
@@ -121,6 +122,23 @@ TEST_F(SampleGame, RefusesAChangedModule) {
   EXPECT_NE(run.output.find("RSO section bytes differ outside the verified relocation fields"),
             std::string::npos)
       << run.output;
+}
+
+// The second start knows what the first one needed, and has nothing to compile anew.
+TEST_F(SampleGame, StartsWarmTheSecondTime) {
+  Play();
+  const std::string output = Play();
+  const size_t at = output.find("Pipeline prewarm finished: ");
+  ASSERT_NE(at, std::string::npos) << output;
+  u32 pipelines = 0, hits = 0, lookups = 0, stores = 0;
+  ASSERT_EQ(std::sscanf(output.c_str() + at,
+                        "Pipeline prewarm finished: %u pipelines in %*f s (Dawn blob cache: %u/%u "
+                        "hits, %u stores",
+                        &pipelines, &hits, &lookups, &stores),
+            4);
+  EXPECT_GT(hits, 0u);
+  EXPECT_EQ(hits, lookups);
+  EXPECT_EQ(stores, 0u);
 }
 
 }  // namespace

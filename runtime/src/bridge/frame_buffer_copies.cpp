@@ -186,6 +186,10 @@ void GX_HLE_KelvaneCopyColorTexture(u32 destination, u16 left, u16 top, u16 widt
                                     const Registers::ColorCopy& copy, bool clear) {
   const KelvanePerformance::Measurement measurement(KelvanePerformance::color_copy);
   TraceShape({left, top, width, height}, copy, clear);
+  if (ochre_draw_dump_active()) {
+    std::fprintf(stderr, "[gx] [dump-copy] format=%u source=%u,%u,%u,%u destination=0x%x\n",
+                 copy.format, left, top, width, height, destination);
+  }
   u8* host = GuestToHostPtr(destination, copy.bytes);
   EnsureOchreFrameActive();
   KelvaneGxStream::Emit(KelvaneGxStream::TexCopy{.destination = host,
