@@ -11,8 +11,11 @@
 #include <vector>
 
 #include "bridge/vi_state.h"
+#include "cpu_context_scope.h"
+#include "embedded_image.h"
+#include "guest_dispatch.h"
 #include "guest_memory.h"
-#include "interrupts/retrace_clock.h"
+#include "os_hooks.h"
 #include "platform/precise_sleep.h"
 #include "tests/bridge/small_console.h"
 
@@ -33,6 +36,11 @@ void DrawFrame(u32 number) {
   small_console::Finish();
   Memory::Write32(kNextFrameBufferWord, frameBuffer);
 }
+
+constexpr u32 kRetraceHandler = 0x80400000;
+constexpr BulkTranslatedFunctionRecord kFunctions[] = {
+    {kRetraceHandler, "handle_retrace", [](CpuContext*) {}, kBaseTranslated, 1, 0, 0, 0, 0}};
+[[maybe_unused]] const bool kRegistered = (RegisterBulkTranslatedFunctions(kFunctions, 1), true);
 
 u32 RetraceCount() {
   const std::lock_guard lock(g_viMutex);
@@ -80,16 +88,24 @@ void FramePacing(benchmark::State& state) {
   small_console::LinkFifo();
   const char* seconds = std::getenv("OXBARROW_BENCH_SECONDS");
   const u32 frames = 60 * (seconds ? static_cast<u32>(std::atoi(seconds)) : 10);
+  // As the game waits: in the loop of its idle thread.
+  CpuContext& idle = *GetPersistentCpuContext();
+  constexpr u32 kInterruptsOn = 0x8000, kStack = 0x81700000;
+  idle.msr = kInterruptsOn;
+  // The clock runs only for a game that takes the retrace's interrupt.
+  constexpr u32 kHandlerTableWord = 0x8067E4D0, kHandlerTable = 0x80600000, kViInterrupt = 24;
+  Memory::Write32(kHandlerTableWord, kHandlerTable);
+  Memory::Write32(kHandlerTable + kViInterrupt * 4, kRetraceHandler);
+  const auto service = [&] { OS_HLE_ServiceKelvaneIdle(&idle, kStack, GuestSmallData::kSda1Base); };
   for (auto _ : state) {
-    VI_HLE_WaitForNextRetracePoll();  // starts the clock
+    service();  // starts the clock
     std::optional<PresentIntervals> intervals;
     constexpr u32 kWarmUp = 30;
     for (u32 frame = 0; frame < kWarmUp + frames; ++frame) {
       if (frame == kWarmUp) intervals.emplace();
       DrawFrame(frame);
       for (const u32 before = RetraceCount(); RetraceCount() == before;) {
-        VI_HLE_WaitForNextRetracePoll();
-        VI_HLE_PollRetrace(nullptr);
+        service();
       }
     }
     state.counters["frames"] = frames;

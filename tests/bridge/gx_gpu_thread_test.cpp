@@ -69,7 +69,7 @@ void ochre_set_thread_event_pump(bool) {}
 void ochre_stream_flush() {}
 void ochre_stream_sync() {}
 void ochre_stream_shutdown() {}
-s64 KelvaneInputLatency::NowNanos() { return 1; }
+s64 KelvaneInputLatency::LatestInputNanos() { return 1; }
 void KelvaneInputLatency::SetDecodingSubmitTime(s64) {}
 
 TEST(GxGpuThread, DecodesEverythingInOrderWhileOthersTakeTheLock) {

@@ -1,6 +1,7 @@
 #include "bridge/consumer_statistics.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "platform/precise_sleep.h"
 
@@ -8,7 +9,8 @@ namespace GxGpuThread {
 
 void ConsumerStatistics::NoteBurst() {
   // The clock is read for one burst in 4096.
-  if ((bursts++ & 0xFFF) != 0) return;
+  if ((bursts++ & 0xFFF) != 0) [[likely]]
+    return;
   constexpr s64 kInterval = 10'000'000'000;
   const s64 now = platform::SteadyNanos();
   if (nextReport_ != 0 && now >= nextReport_) Report();
@@ -34,9 +36,10 @@ void ConsumerStatistics::Report() {
                "host_lock_wait_ms=%llu inline_decoded=%llu full_stalls=%llu max_depth=%llu "
                "consumer_idle_ms=%llu consumer_lock_wait_ms=%llu breakpoints=%llu "
                "breakpoint_notify_avg_us=%llu\n",
-               take(bursts), take(syncs), take(hostLocks), takeMs(hostLockWaitNanos),
-               take(inlineDecoded), take(fullStalls), take(maxDepth), takeMs(idleNanos),
-               takeMs(consumerLockWaitNanos), reached, reached ? notifyNanos / reached / 1000 : 0);
+               static_cast<unsigned long long>(std::exchange(bursts, 0)), take(syncs),
+               take(hostLocks), takeMs(hostLockWaitNanos), take(inlineDecoded), take(fullStalls),
+               take(maxDepth), takeMs(idleNanos), takeMs(consumerLockWaitNanos), reached,
+               reached ? notifyNanos / reached / 1000 : 0);
 }
 
 }  // namespace GxGpuThread

@@ -9,7 +9,7 @@ namespace GxGpuThread {
 
 // Any thread. Times in nanoseconds.
 struct ConsumerStatistics {
-  std::atomic<u64> bursts{0};
+  u64 bursts = 0;  // main thread
   std::atomic<u64> syncs{0};
   std::atomic<u64> hostLocks{0};
   std::atomic<u64> hostLockWaitNanos{0};

@@ -1,12 +1,13 @@
 #include "bridge/cp_registers.h"
 
-#include <array>
 #include <cstdio>
 
 #include "bridge/cpu_fifo_capture.h"
 #include "bridge/gx_fifo.h"
 #include "bridge/gx_gpu_thread.h"
 #include "diagnostics/trace_budget.h"
+
+constinit std::array<std::atomic<u16>, 64> g_kelvaneCpRegisters{kCpIdle};
 
 namespace {
 
@@ -16,8 +17,6 @@ constexpr auto kRelaxed = std::memory_order_relaxed;
 constexpr u32 kClear = 0x04;
 constexpr u32 kIgnored = 0x0E;
 constexpr u32 kDistance = 0x30;
-
-constinit std::array<std::atomic<u16>, 64> g_registers{kCpIdle};
 
 // The breakpoint state between two looks at the status, while the consumer thread decodes.
 std::atomic<bool> g_kelvaneBreakpointReached{false};
@@ -71,8 +70,6 @@ void TraceArmedBreakpoint(u16 control) {
 }
 
 }  // namespace
-
-std::atomic<u16>& KelvaneCpRegister(u32 byteOffset) { return g_registers[byteOffset / 2]; }
 
 u32 KelvaneCpPair(u32 byteOffset) { return u32{Load(byteOffset + 2)} << 16 | Load(byteOffset); }
 

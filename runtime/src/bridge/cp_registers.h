@@ -7,6 +7,7 @@
 // Threads: the main thread writes, the graphics consumer thread reads too; hence atomics.
 #pragma once
 
+#include <array>
 #include <atomic>
 
 #include "platform/types.h"
@@ -28,7 +29,10 @@ inline constexpr u16 kCpIdle = 0x0C;
 inline constexpr u16 kCpBreakpointReached = 0x10;
 
 // The bare register: reading it computes nothing, writing it starts nothing.
-std::atomic<u16>& KelvaneCpRegister(u32 byteOffset);
+extern std::array<std::atomic<u16>, 64> g_kelvaneCpRegisters;
+inline std::atomic<u16>& KelvaneCpRegister(u32 byteOffset) {
+  return g_kelvaneCpRegisters[byteOffset / 2];
+}
 // A 32-bit value kept in two registers, the low half first.
 u32 KelvaneCpPair(u32 byteOffset);
 // Recomputes the status register, and with it the read pointer.

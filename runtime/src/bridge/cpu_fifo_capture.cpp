@@ -15,26 +15,29 @@
 #include "memory/game_addresses.h"
 #include "platform/big_endian.h"
 
+constinit KelvaneFifoCapture g_kelvaneCpuFifoCapture;
+
 namespace {
 
-constexpr u32 kBurst = 32;
+constexpr u32 kBurst = KelvaneFifoCapture::kBurst;
 constexpr u32 kWrapped = 0x20000000;
 
 u32 g_piFifo[3] = {};  // by PiFifoRegister; multiples of 32 but for the wrap bit
 
-struct Capture {
-  alignas(kBurst) u8 bytes[kBurst];
-  u32 count;
-} g_kelvaneCpuFifoCapture{};
+// The FIFO's place in host memory, looked up when the game moves it; null: not all of it is memory.
+u8* g_fifoMemory = nullptr;
 
 // The write pointer lies in the FIFO, whose end address itself still takes a burst.
 bool ValidRange(u32 base, u32 end, u32 write) { return base <= write && write <= end; }
 
 void RecordBurst(u32 base, u32 end, u32 write, bool linked) {
-  if (!Memory::Contains(write, kBurst)) {
-    throw Memory::AccessViolation(write, kBurst, "CPU FIFO recording outside RAM");
+  if (g_fifoMemory == nullptr) {
+    if (!Memory::Contains(base, u64{end} - base + kBurst)) {
+      throw Memory::AccessViolation(write, kBurst, "CPU FIFO recording outside RAM");
+    }
+    g_fifoMemory = Memory::GetPointer(base, u64{end} - base + kBurst);
   }
-  std::memcpy(Memory::GetPointer(write, kBurst), g_kelvaneCpuFifoCapture.bytes, kBurst);
+  std::memcpy(g_fifoMemory + (write - base), g_kelvaneCpuFifoCapture.bytes, kBurst);
   static TraceBudget linkedTrace(16);
   static TraceBudget unlinkedTrace(48);
   if ((linked ? linkedTrace : unlinkedTrace).Take()) {
@@ -55,33 +58,10 @@ void PublishBurst(const u8* burst, u32 writePointer) {
   GxGpuThread::SubmitBurst(burst);
 }
 
-void CaptureFull(u32 value, u32 width, u32 base, u32 end, u32 write) {
-  if (width != 1 && width != 2 && width != 4) {
-    throw std::logic_error("Invalid CPU FIFO store width");
-  }
-  if (!ValidRange(base, end, write)) throw std::logic_error("Invalid linked FIFO burst range");
-
-  u8 bytes[4];
-  StoreBigEndian<u32>(bytes, value << (32 - width * 8));
-  Capture& capture = g_kelvaneCpuFifoCapture;
-  const u32 fitting = std::min(width, kBurst - capture.count);
-  std::memcpy(capture.bytes + capture.count, bytes, fitting);
-  if (capture.count + fitting < kBurst) {
-    capture.count += fitting;
-    return;
-  }
-
-  const u16 control = KelvaneCpRegister(kCpControl).load(std::memory_order_relaxed);
-  const bool linked = (control & kCpLink) != 0;
-  RecordBurst(base, end, write, linked);
-  u8 burst[kBurst];
-  std::memcpy(burst, capture.bytes, kBurst);
-  // The consumer may come back here with stores of its own: the capture must be in order first.
-  std::memcpy(capture.bytes, bytes + fitting, width - fitting);
-  capture.count = width - fitting;
-  u32& writePointer = g_piFifo[static_cast<u32>(PiFifoRegister::WritePointer)];
-  writePointer = write == end ? base | kWrapped : (write + kBurst) | (writePointer & kWrapped);
-  if (linked) PublishBurst(burst, writePointer);
+void AllowQuickWords() {
+  const u32 base = KelvanePiFifo(PiFifoRegister::Base), end = KelvanePiFifo(PiFifoRegister::End);
+  const u32 write = KelvanePiFifo(PiFifoRegister::WritePointer) & ~kWrapped;
+  g_kelvaneCpuFifoCapture.quickEnd = base < end && ValidRange(base, end, write) ? kBurst - 4 : 0;
 }
 
 void TraceReset() {
@@ -104,27 +84,44 @@ u32 KelvanePiFifo(PiFifoRegister which) { return g_piFifo[static_cast<u32>(which
 
 void SetKelvanePiFifo(PiFifoRegister which, u32 value) {
   g_piFifo[static_cast<u32>(which)] = value & 0x17FFFFE0;
+  g_fifoMemory = nullptr;
+  AllowQuickWords();
 }
 
 bool KelvaneGpuTryCaptureCpuFifo(u32 value, u32 width) {
   const u32 base = KelvanePiFifo(PiFifoRegister::Base);
   const u32 end = KelvanePiFifo(PiFifoRegister::End);
   if (base >= end) return false;
+  if (width != 1 && width != 2 && width != 4) {
+    throw std::logic_error("Invalid CPU FIFO store width");
+  }
   const u32 write = KelvanePiFifo(PiFifoRegister::WritePointer) & ~kWrapped;
-  Capture& capture = g_kelvaneCpuFifoCapture;
-  // Every word of every draw comes through here, and seven of eight don't fill a burst.
-  if (width == 4 && capture.count < kBurst - 4 && ValidRange(base, end, write)) [[likely]] {
-    StoreBigEndian(capture.bytes + capture.count, value);
-    capture.count += 4;
+  if (!ValidRange(base, end, write)) throw std::logic_error("Invalid linked FIFO burst range");
+
+  KelvaneFifoCapture& capture = g_kelvaneCpuFifoCapture;
+  StoreBigEndian<u32>(capture.bytes + capture.count, value << (32 - width * 8));
+  if (capture.count + width < kBurst) {
+    capture.count += width;
     return true;
   }
-  CaptureFull(value, width, base, end, write);
+
+  const u16 control = KelvaneCpRegister(kCpControl).load(std::memory_order_relaxed);
+  const bool linked = (control & kCpLink) != 0;
+  RecordBurst(base, end, write, linked);
+  u8 burst[kBurst];
+  std::memcpy(burst, capture.bytes, kBurst);
+  // The consumer may come back here with stores of its own: the capture must be in order first.
+  std::memcpy(capture.bytes, capture.bytes + kBurst, 4);
+  capture.count += width - kBurst;
+  u32& writePointer = g_piFifo[static_cast<u32>(PiFifoRegister::WritePointer)];
+  writePointer = write == end ? base | kWrapped : (write + kBurst) | (writePointer & kWrapped);
+  if (linked) PublishBurst(burst, writePointer);
   return true;
 }
 
 u32 KelvaneCpuFifoPendingBytes() { return g_kelvaneCpuFifoCapture.count; }
 
-void ClearKelvaneCpuFifoCapture() { g_kelvaneCpuFifoCapture = {}; }
+void ClearKelvaneCpuFifoCapture() { g_kelvaneCpuFifoCapture.count = 0; }
 
 void ResetKelvanePiFifo() {
   TraceReset();

@@ -70,9 +70,12 @@ void HleFifoWrite(u32 value, u32 width) {
 
 void GX_HLE_FIFO_Write8(u32 value) { HleFifoWrite(value & 0xFF, 1); }
 void GX_HLE_FIFO_Write16(u32 value) { HleFifoWrite(value & 0xFFFF, 2); }
-void GX_HLE_FIFO_Write32(u32 value) { HleFifoWrite(value, 4); }
+void GX_HLE_FIFO_Write32(u32 value) {
+  if (!g_kelvaneCpuFifoCapture.TryTakeWord(value)) HleFifoWrite(value, 4);
+}
 
 void GX_HLE_FIFO_WriteFloat(f32 value) {
+  if (g_kelvaneCpuFifoCapture.TryTakeWord(std::bit_cast<u32>(value))) return;
   try {
     HleFifoWrite(std::bit_cast<u32>(value), 4);
   } catch (...) {
@@ -84,7 +87,7 @@ void GX_HLE_FIFO_WriteFloat(f32 value) {
 
 void GX_HLE_FIFO_WriteBurst(const u8* bytes, u32 length) {
   if (bytes == nullptr) return;
-  for (; length >= 4; bytes += 4, length -= 4) HleFifoWrite(LoadBigEndian<u32>(bytes), 4);
+  for (; length >= 4; bytes += 4, length -= 4) GX_HLE_FIFO_Write32(LoadBigEndian<u32>(bytes));
   if (length >= 2) {
     HleFifoWrite(LoadBigEndian<u16>(bytes), 2);
     bytes += 2;

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <exception>
 #include <mutex>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 #include <utility>
@@ -31,7 +32,7 @@ namespace {
 using platform::SteadyNanos;
 
 constexpr int kSpinsBeforeSleep = 4000;
-constexpr std::chrono::milliseconds kLongestSleep{2};
+constexpr std::chrono::microseconds kFirstSleep{50}, kLongestSleep{2000};
 constexpr u64 kMostRetainedBytes = 64 << 20;
 
 struct Consumer {
@@ -51,6 +52,7 @@ struct Consumer {
   std::once_flag started;
   std::atomic<u32> threadId{0};
   ConsumerStatistics statistics;
+  s64 submitNanos = 0;  // of the burst that is decoded; under the state mutex
 };
 
 // Never destroyed: the thread may outlive main.
@@ -59,7 +61,9 @@ Consumer& TheConsumer() {
   return consumer;
 }
 
-std::vector<u8> g_retained;  // bursts kept at a breakpoint; main thread
+// Main thread.
+std::vector<u8> g_retained;  // bursts kept at a breakpoint
+s64 g_latestInput = 0;       // that the consumer was told of
 
 constinit thread_local bool t_onGpuThread = false;
 constinit thread_local int t_decodingQueued = 0;
@@ -73,12 +77,19 @@ void RethrowFailure(Consumer& consumer) {
 bool AnythingWaits(Consumer& consumer) {
   const u64 depth = consumer.ring.Waiting();
   consumer.statistics.NoteDepth(depth);
-  return depth != 0;
+  return depth != 0 || consumer.ring.HasNotes();
+}
+
+void Follow(Consumer& consumer, const Note& note) {
+  switch (note.kind) {
+    case Note::Kind::Invalidation:
+      return InvalidateEfbCopyDestinationsForRangeNow(note.address, note.length);
+    case Note::Kind::Input: consumer.submitNanos = note.nanos; return;
+  }
 }
 
 // The caller holds the state mutex, and something waits.
 void DecodeOne(Consumer& consumer) {
-  const Entry entry = consumer.ring.Take();
   ++t_decodingQueued;
   struct Guard {
     ~Guard() {
@@ -86,12 +97,13 @@ void DecodeOne(Consumer& consumer) {
       --t_decodingQueued;
     }
   } const guard;
-  if (entry.kind == Entry::Kind::Invalidation) {
-    InvalidateEfbCopyDestinationsForRangeNow(entry.address, entry.length);
-    return;
+  if (consumer.ring.HasNotes()) {
+    if (const std::optional<Note> note = consumer.ring.TakeNote()) return Follow(consumer, *note);
   }
-  KelvaneInputLatency::SetDecodingSubmitTime(entry.submitNanos);
-  GX_HLE_KelvaneConsumeGatherBurst(entry.burst);
+  u8 burst[CommandRing::kBurstBytes];
+  consumer.ring.Take(burst);
+  KelvaneInputLatency::SetDecodingSubmitTime(consumer.submitNanos);
+  GX_HLE_KelvaneConsumeGatherBurst(burst);
 }
 
 void DecodeInline(Consumer& consumer) {
@@ -108,9 +120,12 @@ void WaitForWork(Consumer& consumer) {
   for (int i = 0; i < kSpinsBeforeSleep && consumer.ring.Empty(); ++i) __builtin_ia32_pause();
   if (consumer.ring.Empty()) {
     std::unique_lock lock(consumer.wakeMutex);
-    consumer.sleeping.store(true, std::memory_order_seq_cst);
-    consumer.wake.wait_for(lock, kLongestSleep,
-                           [&] { return !consumer.ring.Empty() || consumer.stop; });
+    consumer.sleeping = true;
+    const auto woken = [&] { return !consumer.ring.Empty() || consumer.stop; };
+    // A burst that was stored in this moment may have missed that we sleep: a fence for each would
+    // cost the game more than this second look.
+    if (!consumer.wake.wait_for(lock, kFirstSleep, woken))
+      consumer.wake.wait_for(lock, kLongestSleep, woken);
     consumer.sleeping = false;
   }
   if (!consumer.ring.Empty()) consumer.statistics.idleSince = 0;
@@ -155,6 +170,7 @@ void RunConsumer(Consumer& consumer) {
 }
 
 void StartOnce(Consumer& consumer) {
+  if (consumer.threadId.load(std::memory_order_relaxed) != 0) return;
   std::call_once(consumer.started, [&] {
     std::thread([&] { RunConsumer(consumer); }).detach();
     std::fputs("[gx] [kelvane-gpu-thread] started dedicated GX consumer\n", stderr);
@@ -163,40 +179,44 @@ void StartOnce(Consumer& consumer) {
 
 // ---- Producers
 
-void Push(const Entry& entry) {
-  Consumer& consumer = TheConsumer();
-  StartOnce(consumer);
-  while (true) {
-    if (consumer.stop) return;  // nobody will decode it
-    RethrowFailure(consumer);
-    if (consumer.ring.TryPush(entry)) {
-      if (consumer.sleeping.load(std::memory_order_seq_cst)) {
-        const std::lock_guard lock(consumer.wakeMutex);
-        consumer.wake.notify_one();
-      }
-      return;
-    }
-    ++consumer.statistics.fullStalls;
-    if (t_lockDepth > 0 || t_onGpuThread) {
-      DecodeInline(consumer);  // the consumer can't
-    } else {
-      std::this_thread::yield();
-    }
-  }
+void Wake(Consumer& consumer) {
+  if (!consumer.sleeping.load(std::memory_order_relaxed)) return;
+  const std::lock_guard lock(consumer.wakeMutex);
+  consumer.wake.notify_one();
 }
 
-void PushBurst(const u8* burst, s64 submitNanos) {
-  Entry entry{};
-  entry.submitNanos = submitNanos;
-  std::memcpy(entry.burst, burst, Entry::kBurstBytes);
-  Push(entry);
+// The ring is full, or nobody empties it any more. False: nobody will decode the burst.
+bool WaitForRoom(Consumer& consumer) {
+  if (consumer.stop) return false;
+  RethrowFailure(consumer);
+  ++consumer.statistics.fullStalls;
+  if (t_lockDepth > 0) {
+    DecodeInline(consumer);  // the consumer can't
+  } else {
+    std::this_thread::yield();
+  }
+  return true;
+}
+
+void PushBurst(Consumer& consumer, const u8* burst) {
+  if (consumer.stop) return;
+  const s64 input = KelvaneInputLatency::LatestInputNanos();
+  if (input != g_latestInput) {
+    g_latestInput = input;
+    consumer.ring.Push({.kind = Note::Kind::Input, .nanos = input});
+  }
+  RethrowFailure(consumer);
+  while (!consumer.ring.TryPush(burst)) {
+    if (!WaitForRoom(consumer)) return;
+  }
+  Wake(consumer);
 }
 
 void Retain(const u8* burst) {
   if (g_retained.size() > kMostRetainedBytes) {
     throw std::length_error("Stopped GP FIFO exceeded bounded storage");
   }
-  g_retained.insert(g_retained.end(), burst, burst + Entry::kBurstBytes);
+  g_retained.insert(g_retained.end(), burst, burst + CommandRing::kBurstBytes);
 }
 
 // ---- The lock
@@ -236,19 +256,22 @@ bool Idle() {
 
 void SubmitBurst(const u8* burst) {
   if (!Enabled() || t_onGpuThread) return GX_HLE_KelvaneConsumeGatherBurst(burst);
+  Consumer& consumer = TheConsumer();
+  StartOnce(consumer);
   if (KelvaneGpuCpReadBlocked()) {
     Retain(burst);
   } else {
-    ResumeRetained();  // the breakpoint may have ended without a word
-    PushBurst(burst, KelvaneInputLatency::NowNanos());
+    if (!g_retained.empty()) ResumeRetained();  // the breakpoint may have ended without a word
+    PushBurst(consumer, burst);
   }
-  TheConsumer().statistics.NoteBurst();
+  consumer.statistics.NoteBurst();
 }
 
 void ResumeRetained() {
   if (!Enabled() || g_retained.empty() || KelvaneGpuCpReadBlocked()) return;
   const std::vector<u8> bursts = std::exchange(g_retained, {});
-  for (u64 i = 0; i < bursts.size(); i += Entry::kBurstBytes) PushBurst(&bursts[i], 0);
+  for (u64 i = 0; i < bursts.size(); i += CommandRing::kBurstBytes)
+    PushBurst(TheConsumer(), &bursts[i]);
   static TraceBudget trace(16);
   if (trace.Take()) {
     std::fprintf(stderr, "[gx] [kelvane-gpu-thread] resumed retained bytes=%zu\n", bursts.size());
@@ -261,11 +284,11 @@ bool QueueInvalidate(u32 guestAddress, u32 length) {
   if (!Enabled() || t_onGpuThread) return false;
   // After an error there is nothing left to keep in order, and the caller may be any thread.
   if (Failed()) return true;
-  Entry entry{};
-  entry.kind = Entry::Kind::Invalidation;
-  entry.address = guestAddress;
-  entry.length = length;
-  Push(entry);
+  Consumer& consumer = TheConsumer();
+  if (consumer.stop) return true;
+  StartOnce(consumer);
+  consumer.ring.Push({Note::Kind::Invalidation, guestAddress, length});
+  Wake(consumer);
   return true;
 }
 

@@ -47,6 +47,7 @@ Leg g_inputToCopy, g_copyToHandoff, g_handoffToPresent, g_inputToPresent;
 // The latest reads. Another thread may miss the newest one, which the measurement bears.
 std::array<std::atomic<s64>, 16> g_inputs;
 std::atomic<u32> g_inputIndex{0};
+std::atomic<s64> g_latestInput{1};
 
 thread_local constinit s64 t_decodingSubmitTime = 0;
 
@@ -103,11 +104,14 @@ s64 NowNanos() { return platform::SteadyNanos(); }
 void NoteInputRead() {
   const s64 now = NowNanos();
   g_inputs[g_inputIndex++ % g_inputs.size()].store(now, std::memory_order_relaxed);
+  g_latestInput.store(now, std::memory_order_relaxed);
   NotePresent();
   if (now < g_nextReport) return;
   if (g_nextReport != 0) Report();
   g_nextReport = now + kReportInterval;
 }
+
+s64 LatestInputNanos() { return g_latestInput.load(std::memory_order_relaxed); }
 
 void SetDecodingSubmitTime(s64 nanos) { t_decodingSubmitTime = nanos; }
 s64 DecodingSubmitTime() { return t_decodingSubmitTime; }

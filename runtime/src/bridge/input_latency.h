@@ -13,7 +13,11 @@ s64 NowNanos();  // steady clock
 // The game has read a new sample. Main thread.
 void NoteInputRead();
 
-// When the game submitted the work that this thread is decoding; 0: none.
+// When the latest sample was read; 1: there was none yet. Any thread.
+s64 LatestInputNanos();
+
+// When the game submitted the work that this thread is decoding; 0: none. Any time between the
+// latest input before and the next one serves.
 void SetDecodingSubmitTime(s64 nanos);
 s64 DecodingSubmitTime();
 

@@ -14,10 +14,11 @@ class TraceBudget {
   explicit constexpr TraceBudget(u32 lines) : left_(lines) {}
 
   // True when this line may be written; takes it from the budget.
-  bool Take();
+  bool Take() { return left_.load(std::memory_order_relaxed) != 0 && TakeOne(); }
   // The same, but a verbose trace always writes and costs nothing.
   bool TakeOrVerbose() { return KelvaneVerboseTraceEnabled() || Take(); }
 
  private:
+  bool TakeOne();
   std::atomic<u32> left_;
 };
