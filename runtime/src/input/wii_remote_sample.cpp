@@ -14,6 +14,7 @@ constexpr f32 kGravity = 0.10197162f;  // g in one m/s^2
 constexpr f32 kAxisUnit = 1.0f / 32767;
 
 u32 g_sensorsEnabledFor[kPorts];
+u32 g_sensorFailureLoggedFor[kPorts];  // it is tried again every frame
 
 // What a sensor said last, for moments without a reading.
 struct LastReading {
@@ -147,10 +148,13 @@ void EnsureSensors(SDL_Gamepad* gamepad, u32 port) {
   const u32 joystick = SDL_GetGamepadID(gamepad);
   if (g_sensorsEnabledFor[port] == joystick) return;
   bool enabled = true;
+  const bool isLogged = g_sensorFailureLoggedFor[port] == joystick;
   for (const SDL_SensorType sensor : {SDL_SENSOR_ACCEL, SDL_SENSOR_ACCEL_L}) {
     if (!SDL_GamepadHasSensor(gamepad, sensor)) continue;
     if (SDL_SetGamepadSensorEnabled(gamepad, sensor, true)) continue;
     enabled = false;
+    g_sensorFailureLoggedFor[port] = joystick;
+    if (isLogged) continue;
     std::cerr << "[runtime-config] Wii Remote on port " << port + 1
               << ": could not enable an accelerometer: " << SDL_GetError() << std::endl;
   }
