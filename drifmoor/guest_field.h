@@ -10,19 +10,26 @@
 // there is no memory.
 #pragma once
 
+#include <bit>
 #include <type_traits>
 
 #include "guest_memory.h"
 
 template <typename T>
+struct FieldBits : std::make_unsigned<T> {};
+template <>
+struct FieldBits<f32> {
+  using type = u32;
+};
+
+template <typename T>
 struct Field {
+  using Bits = typename FieldBits<T>::type;
   u32 address;
 
-  operator T() const {
-    return static_cast<T>(MemoryInline::Read<std::make_unsigned_t<T>>(address));
-  }
+  operator T() const { return std::bit_cast<T>(MemoryInline::Read<Bits>(address)); }
   const Field& operator=(T value) const {
-    MemoryInline::Write<std::make_unsigned_t<T>>(address, value);
+    MemoryInline::Write<Bits>(address, std::bit_cast<Bits>(value));
     return *this;
   }
   const Field& operator=(const Field& other) const { return *this = static_cast<T>(other); }

@@ -10,6 +10,7 @@ struct VtxAttrFmt {
   GXCompCnt cnt = GXCompCnt{0};
   GXCompType type = GXCompType{0};
   u8 frac = 0;  // fixed-point fraction bits
+  bool operator==(const VtxAttrFmt&) const = default;
 };
 
 struct ArrayState {

@@ -7,7 +7,7 @@ void PrepareFrameAtRetrace() {}
 void PresentAtRetrace(u32, bool, bool) {}
 void PresentNotedCopy() {}
 bool PresentSequenceActive() { return false; }
-void VI_HLE_PresentFrame() {}
+void VI_HLE_PresentFrame(void (*)()) {}
 void ServiceWindow() {}
 void ProcessOchreEvents(const OchreEvent*) {}
 void ExitForOchreWindowClose() { std::abort(); }

@@ -25,3 +25,5 @@ void GxStream::PrepareDraw(GXVtxFmt format) {
   }
   g_alphaCompareValid = true;
 }
+
+void GxStream::KeepAlphaCompare() { g_alphaCompareValid = true; }

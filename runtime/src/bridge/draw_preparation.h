@@ -11,4 +11,7 @@ namespace GxStream {
 // format. Palettes come next: GX_HLE_KelvaneBindDrawPalettes.
 void PrepareDraw(GXVtxFmt format);
 
+// The alpha test was set without a register load: the first draw must not replace it by a default.
+void KeepAlphaCompare();
+
 }  // namespace GxStream

@@ -59,14 +59,17 @@ void HleFifoWrite(u32 value, u32 width) {
   if (width != 1 && width != 2 && width != 4) {
     throw std::logic_error("Unsupported gather write width");
   }
-  const GxGpuThread::Sync sync;
-  FifoTraces::NoteValue(value, width);
   u8 bytes[4];
   StoreBigEndian<u32>(bytes, value << (32 - width * 8));
+  if (g_gxFifoRecorder != nullptr) return g_gxFifoRecorder(bytes, width);
+  const GxGpuThread::Sync sync;
+  FifoTraces::NoteValue(value, width);
   Consume(bytes, width);
 }
 
 }  // namespace
+
+void (*g_gxFifoRecorder)(const u8* bytes, u32 count) = nullptr;
 
 void GX_HLE_FIFO_Write8(u32 value) { HleFifoWrite(value & 0xFF, 1); }
 void GX_HLE_FIFO_Write16(u32 value) { HleFifoWrite(value & 0xFFFF, 2); }

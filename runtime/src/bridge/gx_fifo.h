@@ -6,6 +6,10 @@
 
 #include "platform/types.h"
 
+// While set, takes the game's stores instead of the decoder, for a library that records them. Main
+// thread.
+extern void (*g_gxFifoRecorder)(const u8* bytes, u32 count);
+
 // Decodes 32 bytes.
 void GX_HLE_KelvaneConsumeGatherBurst(const u8* burst);
 

@@ -65,6 +65,8 @@ Consumer& TheConsumer() {
 std::vector<u8> g_retained;  // bursts kept at a breakpoint
 s64 g_latestInput = 0;       // that the consumer was told of
 
+constinit bool g_callersDecode = false;
+
 constinit thread_local bool t_onGpuThread = false;
 constinit thread_local int t_decodingQueued = 0;
 constinit thread_local int t_lockDepth = 0;
@@ -238,9 +240,12 @@ void Release(Consumer& consumer) {
 }  // namespace
 
 bool Enabled() {
-  static const bool enabled = platform::IsSwitchedOn("OXBARROW_KELVANE_GPU_THREAD");
+  static const bool enabled =
+      !g_callersDecode && platform::IsSwitchedOn("OXBARROW_KELVANE_GPU_THREAD");
   return enabled;
 }
+
+void LeaveDecodingToCallers() { g_callersDecode = true; }
 
 bool OnGpuThread() { return t_onGpuThread; }
 bool DecodingQueued() { return t_decodingQueued > 0; }

@@ -12,6 +12,9 @@ namespace GxGpuThread {
 
 // OXBARROW_KELVANE_GPU_THREAD is exactly "1". Without the thread, bursts are decoded by the caller.
 bool Enabled();
+// Never starts it, for a game whose library functions write the renderer's stream themselves: only
+// one thread may. Before main.
+void LeaveDecodingToCallers();
 // The calling thread is the consumer.
 bool OnGpuThread();
 // The calling thread decodes something that waited in the queue.

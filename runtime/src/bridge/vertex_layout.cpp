@@ -16,6 +16,8 @@ constexpr u8 kOpaqueBlack[][4] = {
     {0, 0x0F},        // RGBA4
     {0, 0, 0x3F},     // RGBA6
     {0, 0, 0, 0xFF},  // RGBA8
+    {0, 0, 0, 0xFF},  // two that the register could hold
+    {0, 0, 0, 0xFF},
 };
 
 void Append(Layout& layout, GXAttr attribute, GXAttrType type, const VtxAttrFmt& format) {

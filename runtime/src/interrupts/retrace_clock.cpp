@@ -66,12 +66,6 @@ void StartClockLocked() {
   g_vi.lastRetrace = GameNanos();
 }
 
-s64 StartClockAndGetDue() {
-  const std::lock_guard lock(g_viMutex);
-  StartClockLocked();
-  return g_vi.NextDue();
-}
-
 // The next due time; nothing while the clock stands.
 std::optional<s64> DueTime() {
   const std::lock_guard lock(g_viMutex);
@@ -197,7 +191,7 @@ bool ClaimSpinPoll() {
 void AdvanceFromSpinPoll(CpuContext* context) {
   static u32 calls = 0;
   const u32 call = calls++;
-  const s64 due = StartClockAndGetDue();
+  const s64 due = VI_HLE_NextRetraceDue();
   const bool isDue = GameNanos() >= due;
   if (call < 12) {
     const std::lock_guard lock(g_viMutex);
@@ -214,6 +208,12 @@ void AdvanceFromSpinPoll(CpuContext* context) {
 }
 
 }  // namespace
+
+s64 VI_HLE_NextRetraceDue() {
+  const std::lock_guard lock(g_viMutex);
+  StartClockLocked();
+  return g_vi.NextDue();
+}
 
 void VI_HLE_PollRetraceGuestSpin(CpuContext* context) {
   static u32 calls = 0;
@@ -261,12 +261,12 @@ void VI_HLE_ProcessRetracesDeferred(int maxRetraces) {
 }
 
 bool VI_HLE_ForceRetrace(CpuContext* context) {
-  AdvanceRetrace(context, StartClockAndGetDue(), true);
+  AdvanceRetrace(context, VI_HLE_NextRetraceDue(), true);
   return true;
 }
 
 void VI_HLE_WaitForNextRetracePoll() {
-  const s64 due = StartClockAndGetDue();
+  const s64 due = VI_HLE_NextRetraceDue();
   const s64 limit = GameNanos() + kMillisecond;
   if (due <= limit) {
     platform::SleepThenSpinUntil(SteadyNanosAt(due), kMillisecond / 2);

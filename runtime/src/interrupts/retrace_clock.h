@@ -15,6 +15,8 @@ bool VI_HLE_PollRetrace(CpuContext* context);
 void VI_HLE_ProcessRetracesDeferred(int maxRetraces);
 // One retrace now, stamped with its due time. Always true.
 bool VI_HLE_ForceRetrace(CpuContext* context);
+// When the next retrace is due, in game time. Starts the clock if nobody has yet.
+s64 VI_HLE_NextRetraceDue();
 // Sleeps towards the next due retrace, for 1 ms at most.
 void VI_HLE_WaitForNextRetracePoll();
 

@@ -101,12 +101,12 @@ void PresentNotedCopy() {
 
 bool PresentSequenceActive() { return s_presentSequenceActive; }
 
-void VI_HLE_PresentFrame() {
+void VI_HLE_PresentFrame(void (*wait)()) {
   if (s_presentSequenceActive.exchange(true)) return;
   const ScopedFlag presenting(s_presentSequenceActive);
-  ochre_set_present_schedule(0, 0);  // the retrace clock gives the pace
   const GxGpuThread::Lock lock;
   ochre_end_frame();
+  if (wait != nullptr) wait();
   StartNextFrame();
 }
 

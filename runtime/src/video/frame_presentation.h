@@ -20,8 +20,9 @@ bool PresentSequenceActive();
 
 // ---- For everybody else
 
-// Ends the renderer frame and opens the next one. Nothing while it is under way already.
-void VI_HLE_PresentFrame();
+// Ends the renderer frame and opens the next one. Nothing while it is under way already. `wait`
+// runs in between, for games that this function must hold back; the retrace clock paces the others.
+void VI_HLE_PresentFrame(void (*wait)() = nullptr);
 // Takes what has happened to the window since the last call, and lets the renderer react.
 void ServiceWindow();
 // Takes a list of window events that ends with an empty one. Null does nothing.

@@ -6,6 +6,7 @@
 
 #include "console.h"
 #include "endings.h"
+#include "graphics.h"
 #include "own_system.h"
 #include "workers.h"
 
@@ -15,6 +16,7 @@ void Play(CpuContext*) {
   StartOwnSystem();
   AskAboutConsole();
   RunWorkers();
+  ShowPictures();
   EndWithStatus(0);
 }
 
