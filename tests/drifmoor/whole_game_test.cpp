@@ -1,13 +1,36 @@
 // The test game from its start to its end, in the real program. Needs a display.
 #include <gtest/gtest.h>
 
+#include "tests/support/game_picture.h"
 #include "tests/support/installation.h"
 
 namespace {
 
+constexpr Probe kProbes[] = {
+    {"background", 10, 440, 100, 40, {0, 0, 64}},
+    {"sphere in the light", 130, 170, 20, 20, {255, 0, 0}},
+    {"sphere in the dark", 330, 290, 20, 10, {32, 0, 0}},
+    {"texture's first half, from a display list", 600, 50, 200, 60, {0, 180, 0}},
+    {"texture's second half", 600, 130, 200, 60, {0, 0, 180}},
+    {"palette's first colour", 510, 310, 150, 40, {180, 180, 0}},
+    {"palette's fourth colour", 510, 370, 150, 40, {180, 0, 180}},
+    {"background in the copy", 740, 310, 160, 30, {0, 0, 45}},
+    {"sphere in the copy", 780, 390, 10, 10, {180, 0, 0}},
+};
+
+// The number behind this text.
+u32 Reported(const std::string& output, const char* text) {
+  const size_t at = output.find(text);
+  return at == std::string::npos
+             ? 0
+             : static_cast<u32>(std::strtoul(&output[at + std::strlen(text)], nullptr, 10));
+}
+
 TEST(DrifmoorGame, PlaysToItsEnd) {
   const Installation installation(DRIFMOOR_GAME);
-  const ProgramRun run = installation.Run();
+  const std::string picture = installation / "picture.bmp";
+  const ProgramRun run = installation.Run(
+      {.environment = {"OXBARROW_GPU_CAPTURE_FRAME=60", "OXBARROW_GPU_CAPTURE_PATH=" + picture}});
   EXPECT_EQ(run.exitCode, 0) << run.output;
   EXPECT_EQ(installation.CrashFiles(), "");
 
@@ -17,6 +40,10 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   // The second worker takes a job while the first one sleeps, and then waits for the mutex until
   // the more urgent one finds no more work.
   EXPECT_NE(run.output.find("[OSReport] workers: A1A3A4A5B2\n"), std::string::npos) << run.output;
+
+  // A game that only draws is held back to one frame for each retrace.
+  EXPECT_GE(Reported(run.output, "[OSReport] graphics: 60 frames in "), 970u) << run.output;
+  ExpectColours(Picture(picture), kProbes);
 }
 
 }  // namespace

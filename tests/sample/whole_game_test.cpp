@@ -9,6 +9,7 @@
 
 #include "tests/sample/game_report.h"
 #include "tests/sample/sample_installation.h"
+#include "tests/support/game_picture.h"
 #include "tests/support/run_logs.h"
 
 namespace {
@@ -30,71 +31,12 @@ void ExpectRanges(const GameReport& report, std::initializer_list<Range> ranges)
 
 // ---- Picture
 
-struct Colour {
-  int red, green, blue;
-};
-
-class Picture {
- public:
-  explicit Picture(const std::filesystem::path& file) : bytes_(ReadFile(file)) {}
-  bool IsSound() const {
-    return bytes_.size() >= 54 && bytes_.size() >= Number(10) + Row() * Height();
-  }
-  u32 Width() const { return Number(18); }
-  u32 Height() const { return Number(22); }
-
-  // The mean of a rectangle.
-  Colour Mean(u32 left, u32 top, u32 width, u32 height) const {
-    f64 blue = 0, green = 0, red = 0;
-    for (u32 y = top; y < top + height; ++y) {
-      const char* point = &bytes_[Number(10) + (Height() - 1 - y) * Row() + left * 3];
-      for (u32 x = 0; x < width; ++x, point += 3) {
-        blue += static_cast<u8>(point[0]);
-        green += static_cast<u8>(point[1]);
-        red += static_cast<u8>(point[2]);
-      }
-    }
-    const f64 points = width * height;
-    return {static_cast<int>(red / points), static_cast<int>(green / points),
-            static_cast<int>(blue / points)};
-  }
-
- private:
-  u32 Number(size_t at) const {
-    u32 number;
-    std::memcpy(&number, &bytes_[at], sizeof number);
-    return number;
-  }
-  size_t Row() const { return (Width() * 3 + 3) & ~3u; }
-  std::string bytes_;
-};
-
-struct Probe {
-  const char* what;
-  u32 left, top, width, height;
-  Colour colour;
-};
-
 constexpr Probe kProbes[] = {
     {"sky", 150, 15, 60, 30, {115, 72, 103}},    {"island", 380, 400, 200, 60, {47, 62, 57}},
     {"pillar", 645, 105, 35, 60, {56, 69, 127}}, {"water", 450, 180, 150, 60, {78, 55, 95}},
     {"orb", 428, 284, 28, 20, {80, 179, 253}},   {"score", 45, 42, 78, 26, {132, 112, 127}},
     {"clock", 462, 24, 26, 22, {134, 115, 133}}, {"corner", 0, 440, 40, 40, {43, 58, 51}},
 };
-
-void ExpectColours(const Picture& picture) {
-  ASSERT_TRUE(picture.IsSound());
-  ASSERT_EQ(picture.Width(), 939u);
-  ASSERT_EQ(picture.Height(), 480u);
-  for (const Probe& probe : kProbes) {
-    const Colour is = picture.Mean(probe.left, probe.top, probe.width, probe.height),
-                 was = probe.colour;
-    const int difference = std::max(
-        {std::abs(is.red - was.red), std::abs(is.green - was.green), std::abs(is.blue - was.blue)});
-    EXPECT_LE(difference, 12) << probe.what << " is {" << is.red << ", " << is.green << ", "
-                              << is.blue << "}";
-  }
-}
 
 // ---- Sound
 
@@ -185,7 +127,7 @@ TEST(WholeGame, PlaysARoundAndKeepsItsScore) {
                         {Result::kScore, 10, 2000},
                         {Result::kBestScore, 100, 2000},
                         {Result::kSaveState, 2, 2}});
-  ExpectColours(Picture(picture));
+  ExpectColours(Picture(picture), kProbes);
   ExpectMusic(ReadSound(sound));
 
   // The same folder again. The checks before the first picture add ten to the best score that they
