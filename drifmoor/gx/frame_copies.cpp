@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "bridge/guest_pointer.h"
 #include "bridge/guest_write_generations.h"
+#include "bridge/renderer_frame.h"
 #include "drifmoor/gx/functions.h"
 #include "drifmoor/gx/library_state.h"
 #include "drifmoor/gx/paced_presentation.h"
@@ -12,9 +12,9 @@
 #include "gx/gx_control.h"
 #include "gx/gx_copy.h"
 #include "gx/gx_texture.h"
+#include "memory/guest_pointer.h"
 #include "ochre.h"
 #include "overlay/settings_overlay.h"
-#include "video/frame_presentation.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/vi_state.h"
 #include "cpu/game_clock.h"
 #include "interrupts/alarms.h"
 #include "interrupts/audio_dma.h"
@@ -9,7 +10,6 @@
 #include "ochre.h"
 #include "platform/precise_sleep.h"
 #include "video/frame_presentation.h"
-#include "video/vi_state.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "bridge/draw_preparation.h"
-#include "bridge/guest_pointer.h"
 #include "bridge/gx_gpu_thread.h"
 #include "drifmoor/gx/display_lists.h"
 #include "drifmoor/gx/functions.h"
@@ -14,6 +13,7 @@
 #include "drifmoor/plain_call.h"
 #include "gx/gx_control.h"
 #include "gx/gx_pixel.h"
+#include "memory/guest_pointer.h"
 
 namespace {
 

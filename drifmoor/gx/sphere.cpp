@@ -1,9 +1,9 @@
 #include <cmath>
 
 #include "bridge/hle_gx_state.h"
+#include "bridge/renderer_frame.h"
 #include "drifmoor/gx/functions.h"
 #include "gx/gx_vertex.h"
-#include "video/frame_presentation.h"
 
 namespace {
 
