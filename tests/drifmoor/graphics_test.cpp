@@ -9,6 +9,7 @@
 #include "drifmoor/gx/entries.h"
 #include "drifmoor/gx/library_state.h"
 #include "graphics_hooks.h"
+#include "interrupts/register_window.h"
 #include "tests/memory/console_memory.h"
 
 namespace {
@@ -23,6 +24,7 @@ constexpr u32 kGxData = 0x803437C0;
 class DrifmoorGraphics : public ConsoleMemory {
  protected:
   void SetUp() override {
+    InstallRegisterWindow();
     ConsoleMemory::SetUp();
     EXPECT_EQ(func_8016b850(0, 0), 0x80343740u);
   }
