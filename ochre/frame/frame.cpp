@@ -192,8 +192,8 @@ void shutdown() {
   gx::clear_copy_texture_cache();
   gfx::g_boundTextures = {};
   webgpu::g_beforeTargetsChange = nullptr;
-  shutdown_pipeline_cache();
   stop_pipeline_database();
+  shutdown_pipeline_cache();
   gx::fifo::forget_pipeline_states();
   destroy_depth_resolve();
   destroy_shared_objects();

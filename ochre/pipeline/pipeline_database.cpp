@@ -4,6 +4,7 @@
 #include <absl/container/flat_hash_set.h>
 #include <xxhash.h>
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <chrono>
@@ -31,7 +32,8 @@ namespace {
 
 constexpr Module Log{"ochre::gfx::pipeline_cache"};
 constexpr u32 kPipelineCacheSchema = 1;
-constexpr auto kQuietTime = std::chrono::seconds(2);
+constexpr std::chrono::milliseconds kQuietTime{2000};
+constexpr std::chrono::milliseconds kCompileTime{100};  // until most are
 
 constexpr const char* kSchema = R"(DROP TABLE IF EXISTS pipeline_cache;
 CREATE TABLE pipeline_cache (
@@ -424,23 +426,34 @@ class PipelineDatabase {
 
 // ---- The thread ----
 
-// What to write next; empty when the game has needed nothing new for a while, or is ending.
-std::vector<PipelineCacheWrite> TakeRows(bool& stop) {
+// What the game has asked for since the last call, after waiting for it so long at most.
+std::vector<PipelineCacheWrite> TakeRows(std::chrono::milliseconds patience, bool& stop) {
   std::unique_lock lock(g_queue.mutex);
-  g_queue.changed.wait_for(lock, kQuietTime, [] { return g_queue.stop || !g_queue.rows.empty(); });
+  g_queue.changed.wait_for(lock, patience, [] { return g_queue.stop || !g_queue.rows.empty(); });
   stop = g_queue.stop;
   g_queue.ids.clear();
   return std::exchange(g_queue.rows, {});
 }
 
+bool IsCompiling(const PipelineCacheWrite& row) {
+  wgpu::RenderPipeline pipeline;
+  return !try_pipeline(row.hash, pipeline);
+}
+
+// A pipeline is remembered once it is compiled. One that ends the program would otherwise end it at
+// every start from then on.
 void WriteUntilStopped(PipelineDatabase& database) {
+  std::vector<PipelineCacheWrite> rows;
   bool unsaved = false;  // the driver has compiled something that is not on the disc yet
   for (bool stop = false; !stop;) {
-    const std::vector<PipelineCacheWrite> rows = TakeRows(stop);
-    if (!rows.empty()) {
-      if (!database.Write(rows)) return;
+    for (PipelineCacheWrite& row : TakeRows(rows.empty() ? kQuietTime : kCompileTime, stop))
+      rows.push_back(std::move(row));
+    const auto compiled = std::partition(rows.begin(), rows.end(), IsCompiling);
+    if (compiled != rows.end()) {
+      if (!database.Write({compiled, rows.end()})) return;
+      rows.erase(compiled, rows.end());
       unsaved = true;
-    } else if (unsaved && !stop && queued_pipeline_count() == 0) {
+    } else if (unsaved && rows.empty() && !stop) {
       // Most players close the window, and then nothing is saved at the end.
       webgpu::serialize_pipeline_caches();
       unsaved = false;

@@ -260,7 +260,6 @@ u64 find_pipeline_impl(Request request) {
   const u64 id = request.id;
   std::unique_lock lock(r.mutex);
   const bool frameActive = r.frameActive;
-  const bool background = request.prewarm && r.hasWorkers;
   const bool live =
       request.type == ShaderType::GX && frameActive && r.hasWorkers && !request.prewarm;
   const bool skip = live && r.skipUnready;
@@ -279,7 +278,7 @@ u64 find_pipeline_impl(Request request) {
     if (earlier) element->firstFrame = request.frame;
     lock.unlock();
     // With workers it is as good as done: compiled here again, it would hold up the game.
-    if (frameActive && !r.hasWorkers) {
+    if (frameActive && !r.hasWorkers && !request.prewarm) {
       CompileNow(request);
     } else if (earlier) {
       Remember(request);
@@ -287,7 +286,7 @@ u64 find_pipeline_impl(Request request) {
     return id;
   }
 
-  if (frameActive && !live && !background) {
+  if (frameActive && !live && !request.prewarm) {
     lock.unlock();
     CompileNow(request);
     return id;

@@ -58,9 +58,10 @@ class PipelineDatabase : public testing::Test {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     stored = queued_pipeline_count();
+    begin_pipeline_frame();  // compiles at once
     for (u32 i = first; i < first + count; ++i) find_pipeline(ShaderType::GX, Config(i), Nothing);
-    shutdown_pipeline_cache();
     stop_pipeline_database();
+    shutdown_pipeline_cache();
     return stored;
   }
 
@@ -116,6 +117,17 @@ TEST_F(PipelineDatabase, BringsBackWhatTheGameNeeded) {
   EXPECT_EQ(Run(0, 5), 0u);
   EXPECT_EQ(Run(3, 4), 5u);
   EXPECT_EQ(Run(), 7u);
+}
+
+// Whatever it does to the program, it does it once.
+TEST_F(PipelineDatabase, ForgetsWhatNeverCompiled) {
+  initialize_pipeline_cache();
+  start_pipeline_database();
+  find_pipeline(ShaderType::GX, Config(1), Nothing);  // waits in the queue
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  stop_pipeline_database();
+  shutdown_pipeline_cache();
+  EXPECT_EQ(Run(), 0u);
 }
 
 TEST_F(PipelineDatabase, NeverUsesDamagedRows) {
