@@ -135,6 +135,27 @@ TEST(Panels, ControlsChangeTheirSettings) {
   EXPECT_FALSE(FindPanel("Options [F1]"));
 }
 
+TEST(Panels, AreSteeredByKeysAndGamepadsAlone) {
+  VirtualGamepad pad;
+  const auto press = [&pad](SDL_GamepadButton button) {
+    pad.Press(button);
+    Pass(3);
+    pad.Press(button, false);
+    Pass(3);
+  };
+  Pass(3);
+  Tap(XK_F10);
+  Pass(3);
+  press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);  // Graphics
+  press(SDL_GAMEPAD_BUTTON_DPAD_DOWN);   // its first line
+  press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_TRUE(InConfig("force_16_9 = true"));
+  Tap(XK_Return);
+  Pass(3);
+  EXPECT_TRUE(InConfig("force_16_9 = false"));
+  Tap(XK_F10);
+}
+
 TEST(Panels, EscapeLeadsBackAndInputHasOneOwner) {
   const auto blocked = [] { return InputBindings::InputBlocked(); };
   Tap(XK_F10);

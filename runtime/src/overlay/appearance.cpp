@@ -104,18 +104,20 @@ void SetColors(ImGuiStyle& style) {
 void SetStyle(f32 em) {
   ImGuiStyle style;
   SetColors(style);
-  style.WindowPadding = {0.8f * em, 0.6f * em};
-  style.FramePadding = {0.5f * em, 0.28f * em};
-  style.ItemSpacing = {0.5f * em, 0.35f * em};
-  style.ItemInnerSpacing = {0.4f * em, 0.3f * em};
-  style.CellPadding = {0.3f * em, 0.15f * em};
-  style.ScrollbarSize = 0.8f * em;
-  style.GrabMinSize = 0.8f * em;
-  style.WindowRounding = style.PopupRounding = 0.35f * em;
+  // Windows measure their contents in whole pixels.
+  const auto pixels = [em](f32 count) { return std::round(count * em); };
+  style.WindowPadding = {pixels(0.8f), pixels(0.6f)};
+  style.FramePadding = {pixels(0.5f), pixels(0.28f)};
+  style.ItemSpacing = {pixels(0.5f), pixels(0.35f)};
+  style.ItemInnerSpacing = {pixels(0.4f), pixels(0.3f)};
+  style.CellPadding = {pixels(0.3f), pixels(0.15f)};
+  style.ScrollbarSize = pixels(0.8f);
+  style.GrabMinSize = pixels(0.8f);
+  style.WindowRounding = style.PopupRounding = pixels(0.35f);
   style.FrameRounding = style.TabRounding = style.GrabRounding = style.ScrollbarRounding =
-      0.25f * em;
+      pixels(0.25f);
   style.WindowTitleAlign = {0.5f, 0.5f};
-  style.SeparatorTextPadding = {0, 0.3f * em};
+  style.SeparatorTextPadding = {0, pixels(0.3f)};
   style.DisplaySafeAreaPadding = {};
   ImGui::GetStyle() = style;
 }

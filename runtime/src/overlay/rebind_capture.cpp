@@ -133,15 +133,14 @@ void DrawPrompt() {
   const f32 remaining = static_cast<f32>(g_rebind.deadline - platform::SteadyNanos()) * 1e-9f;
   ImGui::Text("Unmapped in %d seconds", std::max(static_cast<int>(std::ceil(remaining)), 0));
   const bool clear = ImGui::Button("Clear mapping");
-  bool hovered = ImGui::IsItemHovered();
   ImGui::SameLine();
   if (ImGui::Button("Cancel")) g_rebind.active = false;
-  hovered |= ImGui::IsItemHovered();
   if (!g_rebind.active) return;
   if (clear || remaining <= 0) {
     ClearRebind();
   } else if (SDL_GetKeyboardFocus()) {
-    g_rebind.kind == RebindKind::ControllerButton ? PollGamepad() : PollKeys(hovered);
+    g_rebind.kind == RebindKind::ControllerButton ? PollGamepad()
+                                                  : PollKeys(ImGui::IsAnyItemHovered());
   }
 }
 

@@ -1,6 +1,7 @@
 #include "overlay/settings_bar.h"
 
 #include <fmt/format.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 #include <cmath>
@@ -144,6 +145,14 @@ void DrawAudioMenu() {
   ImGui::EndMenu();
 }
 
+// Arrows and gamepads choose among the menus, without a key of their own for that.
+void SteerByKeys() {
+  ImGuiWindow* bar = ImGui::GetCurrentWindow();
+  ImGui::FocusWindow(bar);
+  ImGui::GetCurrentContext()->NavLayer = ImGuiNavLayer_Menu;
+  ImGui::NavInitWindow(bar, true);
+}
+
 void DrawRightEnd() {
   constexpr const char* kHide = "Hide (F10)";
   const ImGuiStyle& style = ImGui::GetStyle();
@@ -160,6 +169,7 @@ void DrawSettingsBar() {
   if (!g_topBarVisible) return;
   DrawHint();
   if (!ImGui::BeginMainMenuBar()) return;
+  if (ImGui::IsWindowAppearing()) SteerByKeys();
   ImGui::TextUnformatted(std::string(RuntimeProduct::Active().displayName).c_str());
   ImGui::Separator();
   DrawResolutionMenu();
