@@ -18,6 +18,7 @@
 #include "overlay/picture_settings.h"
 #include "overlay/rebind_capture.h"
 #include "overlay/remote_motion_panel.h"
+#include "overlay/rows.h"
 #include "overlay/settings_bar.h"
 #include "overlay/settings_overlay.h"
 
@@ -106,6 +107,7 @@ void Draw() {
   } else {
     ForgetInput();
   }
+  if (!TakesInput() || !ImGui::IsAnyItemActive()) StoreChosenAmount();
   ApplyInputBlock();
 }
 

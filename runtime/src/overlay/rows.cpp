@@ -14,6 +14,8 @@ constexpr ImGuiHoveredFlags kExplains = ImGuiHoveredFlags_DelayNone;
 
 f32 g_rowWidth = 0;  // 0: as wide as the window
 
+Setting<f32>* g_chosen = nullptr;  // changed, but not written yet
+
 std::string_view g_explanation;  // of this pass
 
 f32 Width() { return g_rowWidth > 0 ? g_rowWidth : ImGui::GetContentRegionAvail().x; }
@@ -152,8 +154,7 @@ int ChoiceRow(const Line& line, int selected, std::span<const char* const> items
   return chosen;
 }
 
-bool SliderRow(const Line& line, f32& value, f32 low, f32 high, const char* format,
-               bool* released) {
+bool SliderRow(const Line& line, f32& value, f32 low, f32 high, const char* format) {
   const f32 width = WideControl();
   const Row row(line, width);
   row.DrawLabel();
@@ -161,7 +162,6 @@ bool SliderRow(const Line& line, f32& value, f32 low, f32 high, const char* form
   ImGui::PushID(line.label);
   const bool changed =
       ImGui::SliderFloat("##amount", &value, low, high, format, ImGuiSliderFlags_AlwaysClamp);
-  if (released) *released = ImGui::IsItemDeactivatedAfterEdit();
   ImGui::PopID();
   row.End();
   return changed;
@@ -232,14 +232,19 @@ template bool Draw(const Choice<std::string>&);
 bool Draw(const Amount& row) {
   Setting<f32>& setting = RuntimeConfigFile::Get().*row.setting;
   f32 shown = setting.Value() * row.factor;
-  bool released = false;
-  const bool changed = SliderRow({row.label, row.tooltip, WaitsForRestart(setting)}, shown, row.low,
-                                 row.high, row.format, &released);
-  // The file is written once, not with every movement.
-  if (changed) setting.Preview(shown / row.factor);
-  if (released) setting.Set(setting.Configured());
+  const Line line{row.label, row.tooltip, WaitsForRestart(setting)};
+  const bool changed = SliderRow(line, shown, row.low, row.high, row.format);
+  if (changed) {
+    if (g_chosen != &setting) StoreChosenAmount();
+    g_chosen = &setting;
+    setting.Preview(shown / row.factor);
+  }
   NoteIfAny(row.note);
   return changed;
+}
+
+void StoreChosenAmount() {
+  if (Setting<f32>* setting = std::exchange(g_chosen, nullptr)) setting->Set(setting->Configured());
 }
 
 }  // namespace settings_overlay

@@ -2,8 +2,8 @@
 // it does below, in grey.
 //
 // The plain functions show a value and say when the player changed it. The records stand for one
-// setting each: drawing one shows the setting, and a change of it takes effect and is stored at
-// once. Main thread, inside a window.
+// setting each: drawing one shows the setting, and a change of it takes effect and is stored. Main
+// thread, inside a window.
 #pragma once
 
 #include <imgui.h>
@@ -27,9 +27,7 @@ struct Line {
 bool SwitchRow(const Line& line, bool on);  // true: the player switched it
 // The chosen item, or a number below 0 while nothing was chosen. `selected` may be below 0, too.
 int ChoiceRow(const Line& line, int selected, std::span<const char* const> items);
-// True while the value changes. `released`: the player is done, and the value should be kept.
-bool SliderRow(const Line& line, f32& value, f32 low, f32 high, const char* format,
-               bool* released = nullptr);
+bool SliderRow(const Line& line, f32& value, f32 low, f32 high, const char* format);
 // A button with a value on it, which the player changes elsewhere. True: pressed.
 bool ValueRow(const Line& line, const char* value);
 bool ButtonRow(const char* label);
@@ -89,5 +87,8 @@ struct Amount {
   const char* note = nullptr;
 };
 bool Draw(const Amount& row);  // true: it is being changed
+// Writes the amount that was being chosen. The file is written once, not with every movement; call
+// it when the player has let go, or the slider is gone.
+void StoreChosenAmount();
 
 }  // namespace settings_overlay
