@@ -243,6 +243,26 @@ TEST(ControllerPanel, BindsWhatThePlayerPresses) {
   Tap(XK_F10);
 }
 
+TEST(ControllerPanel, CalibratesARemote) {
+  constexpr f32 kGravity = 9.80665f;
+  VirtualGamepad remote(
+      {"Nintendo Wii Remote with Classic Controller", 0x057E, 0x0306, {SDL_SENSOR_ACCEL}});
+  remote.Press(SDL_GAMEPAD_BUTTON_EAST);
+  Tap(XK_F10);
+  OpenMenu("Controller settings");
+  Press("##Menu_00", {"Wii Remotes (Bluetooth)"});
+  Press("##Menu_00", {"Calibrate (remote lying flat, buttons up)"});
+  for (int i = 0; i < 95; ++i) {
+    remote.Feel(SDL_SENSOR_ACCEL, 0.05f * kGravity, kGravity, 0);
+    Pass();
+  }
+  EXPECT_TRUE(InConfig("port_1 = [0.05"));
+  Press("##Menu_00", {"Clear calibration"});
+  EXPECT_TRUE(InConfig("port_1 = [0"));
+  EXPECT_FALSE(InConfig("port_1 = [0.05"));
+  Tap(XK_F10);
+}
+
 TEST(ControllerPanel, NamesControlsInTheFile) {
   using namespace settings_overlay;
   EXPECT_EQ(NativeBindingConfig(0x13C05), "right_trigger@60");
