@@ -1,5 +1,5 @@
-// Records that the game passes to the graphics library by their address, as the renderer wants
-// them. An unreadable address throws Memory::AccessViolation.
+// What the game passes to the graphics library by its address, as the renderer wants it, and what
+// it gets back. Addresses outside of memory throw Memory::AccessViolation.
 #pragma once
 
 #include "drifmoor/guest_field.h"
@@ -22,6 +22,12 @@ struct FromGuest<GXColorS10> {
     return {component(0), component(1), component(2), component(3)};
   }
 };
+
+// A result for which the game may have given no place.
+template <typename T>
+void StoreUnlessNull(u32 address, T value) {
+  if (address != 0) Field<T>{address} = value;
+}
 
 // Floats row by row. What the game doesn't give is 0.
 template <u32 Rows, u32 Columns>

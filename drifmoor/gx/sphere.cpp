@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "bridge/hle_gx_state.h"
@@ -46,6 +47,8 @@ class SphereLayout {
 // Strips from pole to pole.
 void GX__DrawSphere_80172a30(u32 major, u32 minor) {
   constexpr f32 kPi = 3.1415927f;
+  constexpr u32 kMostColumns = 0x7FFE;  // a draw has 16 bits for its vertices
+  minor = std::min(minor, kMostColumns);
   EnsureOchreFrameActive();
   const bool textured = g_hleGxState.vtxDesc[GX_VA_TEX0] != GX_NONE;
   const SphereLayout layout(textured);

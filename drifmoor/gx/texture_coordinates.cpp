@@ -1,6 +1,6 @@
 #include <cstdio>
 
-#include "cpu_context_scope.h"
+#include "drifmoor/gx/caller.h"
 #include "drifmoor/gx/functions.h"
 #include "drifmoor/gx/library_state.h"
 #include "drifmoor/plain_call.h"
@@ -17,12 +17,11 @@ bool IsTexCoord(u32 coord) { return coord < GX_MAX_TEXCOORD; }
 void GX__SetTexCoordGen2_8016e37c(u32 coord, u32 type, u32 source, u32 matrix, u32 normalize,
                                   u32 postMatrix) {
   if (source > GX_TG_COLOR1) {
-    const CpuContext* context = g_currentCpuContext;
+    const CpuContext caller = Caller();
     std::fprintf(stderr,
                  "[gx] GXSetTexCoordGen2 invalid src=%u dst=%u type=%u mtx=%u norm=%u post=%u "
                  "PC=0x%08X LR=0x%08X\n",
-                 source, coord, type, matrix, normalize, postMatrix, context ? context->pc : 0,
-                 context ? context->lr : 0);
+                 source, coord, type, matrix, normalize, postMatrix, caller.pc, caller.lr);
   }
   if (IsTexCoord(coord))
     PlainCall(GXSetTexCoordGen2, coord, type, source, matrix, normalize, postMatrix);

@@ -8,8 +8,8 @@
 
 #include "bridge/bp_registers.h"
 #include "bridge/copy_destinations.h"
-#include "cpu_context_scope.h"
 #include "diagnostics/trace_budget.h"
+#include "drifmoor/gx/caller.h"
 #include "drifmoor/gx/functions.h"
 #include "drifmoor/gx/library_state.h"
 #include "drifmoor/gx/texture_objects.h"
@@ -107,12 +107,12 @@ bool IsLoadable(u32 object, u32 map, const TextureImage& image, const TextureSam
   if (size != 0 && Memory::Contains(image.address | 0x80000000, size)) return true;
   static TraceBudget log(64);
   if (log.Take()) {
-    const CpuContext* context = g_currentCpuContext;
+    const CpuContext caller = Caller();
     std::fprintf(stderr,
                  "[gx] GXLoadTexObj rejected reason=data-out-of-range oa=0x%08X tid=%u data=0x%08X "
                  "size=0x%X %ux%u fmt=0x%X mip=%u maxLod=%u pc=0x%08X lr=0x%08X\n",
                  object, map, image.address, size, image.width, image.height, image.format,
-                 image.mipmap, maxLod, context ? context->pc : 0, context ? context->lr : 0);
+                 image.mipmap, maxLod, caller.pc, caller.lr);
   }
   return false;
 }
@@ -233,10 +233,10 @@ void GX__LoadTlut_80170fa8(u32 object, u32 name) {
     GXInitTlutObj(&host, Memory::GetPointer(palette.address), GXTlutFmt{palette.format},
                   palette.entries);
   } else {
-    const CpuContext* context = g_currentCpuContext;
-    std::fprintf(
-        stderr, "[gx] GXTex: invalid GXTlutObj @0x%08X (PC=0x%08X, LR=0x%08X, CTR=0x%08X)\n",
-        object, context ? context->pc : 0, context ? context->lr : 0, context ? context->ctr : 0);
+    const CpuContext caller = Caller();
+    std::fprintf(stderr,
+                 "[gx] GXTex: invalid GXTlutObj @0x%08X (PC=0x%08X, LR=0x%08X, CTR=0x%08X)\n",
+                 object, caller.pc, caller.lr, caller.ctr);
   }
   GXLoadTlut(&host, name);
   NoteRegistersWritten();

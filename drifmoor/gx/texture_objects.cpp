@@ -7,8 +7,9 @@
 #include <string>
 
 #include "bridge/guest_write_generations.h"
-#include "cpu_context_scope.h"
+#include "drifmoor/gx/caller.h"
 #include "drifmoor/gx/functions.h"
+#include "drifmoor/gx/library_state.h"
 
 namespace {
 
@@ -22,8 +23,7 @@ constexpr Bits kMinLod{0, 8}, kMaxLod{8, 8};
 
 u32 Get(u32 word, Bits bits) { return word >> bits.first & ((1u << bits.count) - 1); }
 void Set(Field<u32> word, Bits bits, u32 value) {
-  const u32 mask = ((1u << bits.count) - 1) << bits.first;
-  word = (word & ~mask) | (value << bits.first & mask);
+  word = WithBits(word, bits.first, bits.count, value);
 }
 
 // LOD values count sixteenths, their bias thirty-seconds.
@@ -81,20 +81,15 @@ void WriteGuestTexObj(GuestTexObj object, const TextureImage& image) {
 void Init(const char* name, u32 object, u32 texels, u32 width, u32 height, u32 format, u32 wrapS,
           u32 wrapT, u32 mipmap, const std::string& more = "") {
   if (width == 0 || height == 0) {
-    const CpuContext* context = g_currentCpuContext;
+    const CpuContext caller = Caller();
     std::fprintf(stderr,
                  "[gx] %s zero size oa=0x%08X da=0x%08X w=%u h=%u f=%u ws=%u wt=%u m=%u%s "
                  "pc=0x%08X lr=0x%08X\n",
                  name, object, texels, width, height, format, wrapS, wrapT, mipmap, more.c_str(),
-                 context ? context->pc : 0, context ? context->lr : 0);
+                 caller.pc, caller.lr);
   }
   WriteGuestTexObj({object}, {CanonicalizeGxMainRamAddress(texels), static_cast<u16>(width),
                               static_cast<u16>(height), format, wrapS, wrapT, mipmap != 0});
-}
-
-template <typename T>
-void StoreUnlessNull(u32 address, T value) {
-  if (address != 0) Field<T>{address} = value;
 }
 
 }  // namespace

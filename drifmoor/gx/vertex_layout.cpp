@@ -40,11 +40,6 @@ VtxAttrFmt FormatOf(u32 format, u32 attribute) {
   return g_hleGxState.vtxAttrFmt[format][Slot(attribute)];
 }
 
-template <typename T>
-void StoreUnlessNull(u32 address, T value) {
-  if (address != 0) Field<T>{address} = value;
-}
-
 }  // namespace
 
 void GX__ClearVtxDesc_8016dc34() {
