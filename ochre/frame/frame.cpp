@@ -22,6 +22,7 @@
 #include "ochre/present/frame_capture.h"
 #include "ochre/present/present_statistics.h"
 #include "ochre/present/presentation.h"
+#include "ochre/replacement/texture_replacement.h"
 #include "ochre/sampling/copy_conversion.h"
 #include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/sampling/palette_conversion.h"
@@ -163,6 +164,7 @@ void initialize() {
   gx::initialize();
   tex_copy_conv::initialize();
   tex_palette_conv::initialize();
+  texture_replacement::initialize();
   // Last: its workers need the layouts.
   initialize_pipeline_cache();
   start_preparation();
@@ -185,6 +187,7 @@ void shutdown() {
   }
   finish_preparation();
   tex_palette_conv::shutdown();
+  texture_replacement::shutdown();
   efb_ram::shutdown();
   tex_copy_conv::shutdown();
   gx::shutdown();

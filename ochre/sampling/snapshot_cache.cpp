@@ -21,6 +21,7 @@ bool SameBytes(ArrayRef<u8> a, ArrayRef<u8> b) {
 TexturePtr RawTextureSnapshotCache::Lookup(const SnapshotKey& key, ArrayRef<u8> source,
                                            u64 generation) {
   ++statistics_.lookups;
+  if (droppedTextures_ != g_droppedTextures) ForgetDropped();
   const auto [first, last] = index_.equal_range(HashOf(key));
   for (auto candidate = first; candidate != last; ++candidate) {
     ++statistics_.keyProbes;
@@ -65,6 +66,14 @@ void RawTextureSnapshotCache::Clear() {
   index_.clear();
   entries_.clear();
   sourceBytes_ = 0;
+}
+
+void RawTextureSnapshotCache::ForgetDropped() {
+  droppedTextures_ = g_droppedTextures;
+  for (Position entry = entries_.begin(); entry != entries_.end();) {
+    const Position current = entry++;
+    if (current->texture->dropped) Erase(current);
+  }
 }
 
 void RawTextureSnapshotCache::Erase(Position entry) {

@@ -64,11 +64,13 @@ class RawTextureSnapshotCache {
   };
   using Position = std::list<Entry>::iterator;
   void Erase(Position entry);
+  void ForgetDropped();
 
   const Limits limits_;
   std::list<Entry> entries_;  // the least recently used one first
   std::unordered_multimap<u64, Position> index_;
   u64 sourceBytes_ = 0;
+  u64 droppedTextures_ = 0;  // g_droppedTextures when the entries were last looked through
   Statistics statistics_;
 };
 

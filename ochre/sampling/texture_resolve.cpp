@@ -8,6 +8,8 @@
 #include "ochre/core/config.h"
 #include "ochre/core/log.h"
 #include "ochre/core/producer_profile.h"
+#include "ochre/core/render_target.h"
+#include "ochre/replacement/texture_replacement.h"
 #include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/sampling/palette_cache.h"
 #include "ochre/sampling/snapshot_cache.h"
@@ -118,7 +120,8 @@ TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& ke
     if (TexturePtr known = cache.Lookup(key, source.bytes, source.generation)) return known;
   }
   std::vector<u8> snapshot(source.bytes.begin(), source.bytes.end());
-  TexturePtr texture = make(ArrayRef<u8>(snapshot));
+  TexturePtr texture = gfx::texture_replacement::find_replacement(key.shape, snapshot);
+  if (texture == nullptr) texture = make(ArrayRef<u8>(snapshot));
   if (texture != nullptr) cache.Store(key, std::move(snapshot), source.generation, texture);
   return texture;
 }
@@ -192,6 +195,7 @@ void resolve_sampled_textures(const ShaderInfo& info) {
     if (bind.texture == nullptr) {
       bind.texObj.format = GX_TF_RGBA8;
     } else {
+      bind.texture->lastUse = gfx::current_frame();
       const u32 format = bind.texture->gxFormat;
       bind.texObj.format = format == gfx::kHostTextureFormat ? u32{GX_TF_RGBA8_PC} : format;
     }

@@ -123,6 +123,12 @@ TexturePtr new_dynamic_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFor
   return CreateTexture(width, height, clamped, host_format(gxFormat), gxFormat, label, usage);
 }
 
+TexturePtr new_host_texture_2d(u32 width, u32 height, u32 mipCount, wgpu::TextureFormat format,
+                               std::string_view label) {
+  return CreateTexture(width, height, mipCount, format, kHostTextureFormat, label,
+                       wgpu::TextureUsage::CopyDst | wgpu::TextureUsage::TextureBinding);
+}
+
 TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
                                  ArrayRef<u8> data, bool isPalette, std::string_view label) {
   const TexturePtr texture = new_dynamic_texture_2d(width, height, mipCount, gxFormat, label);

@@ -24,6 +24,9 @@ wgpu::TextureFormat host_format(u32 gxFormat);
 TexturePtr new_dynamic_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
                                   std::string_view label,
                                   wgpu::TextureUsage extraUsage = wgpu::TextureUsage::None);
+// The same for pictures that are already in a format of the GPU's.
+TexturePtr new_host_texture_2d(u32 width, u32 height, u32 mipCount, wgpu::TextureFormat format,
+                               std::string_view label);
 // Filled with game data. With `isPalette`, `width` counts the entries and `gxFormat` is theirs.
 TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
                                  ArrayRef<u8> data, bool isPalette, std::string_view label);

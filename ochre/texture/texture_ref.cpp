@@ -15,6 +15,7 @@ u64 EstimateBytes(const TextureRef& texture) {
 std::atomic<u64> g_liveTextureCount{0};
 std::atomic<u64> g_liveTextureBytes{0};
 std::atomic<u64> g_textureUploadBytesTotal{0};
+u64 g_droppedTextures = 0;
 
 TextureRef::TextureRef(wgpu::Texture texture_, wgpu::TextureView view_,
                        wgpu::TextureView attachmentView_, u32 width_, u32 height_,

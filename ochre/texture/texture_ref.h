@@ -36,6 +36,8 @@ struct TextureRef {
   // blends between levels. A background check may set it after the texture is in use.
   std::atomic<bool> hasArbitraryMips{false};
   bool isReplacement = false;  // from a replacement pack: sampled linearly over its whole chain
+  u32 lastUse = 0;             // frame in which a draw last sampled it. Decoding thread
+  bool dropped = false;        // by its TextureBudget: other caches must let it go too
 };
 
 using TexturePtr = std::shared_ptr<TextureRef>;
@@ -44,5 +46,8 @@ using TexturePtr = std::shared_ptr<TextureRef>;
 extern std::atomic<u64> g_liveTextureCount;
 extern std::atomic<u64> g_liveTextureBytes;  // an estimate: 4 bytes a texel, a third more with mips
 extern std::atomic<u64> g_textureUploadBytesTotal;
+
+// How many textures were marked as dropped. Decoding thread.
+extern u64 g_droppedTextures;
 
 }  // namespace ochre::gfx

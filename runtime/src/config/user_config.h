@@ -64,7 +64,6 @@ struct RuntimeUserConfig {
   Setting<bool> texture_replacements{
       video,
       {.key = "texture_replacements",
-       .effect = TakesEffect::Never,
        .logged = true,
        .listed = true,
        .comment = "Dolphin-style custom textures. When enabled, the renderer indexes\n"
@@ -73,9 +72,7 @@ struct RuntimeUserConfig {
                   "there for the matching game texture. texture_dumps writes every\n"
                   "unmatched texture to Cache/texture_dumps under the name a\n"
                   "replacement would need. Both are read once, at startup."}};
-  Setting<bool> texture_dumps{
-      video,
-      {.key = "texture_dumps", .effect = TakesEffect::Never, .logged = true, .listed = true}};
+  Setting<bool> texture_dumps{video, {.key = "texture_dumps", .logged = true, .listed = true}};
   Setting<u32> msaa{
       video,
       {.key = "msaa",

@@ -11,6 +11,13 @@
 #include "tests/ochre/support/virtual_display.h"
 
 namespace test {
+namespace {
+
+std::string OwnFolder() {
+  return std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid()));
+}
+
+}  // namespace
 
 TestRenderer::TestRenderer(const Options& options) {
   UseVirtualDisplay();
@@ -20,8 +27,7 @@ TestRenderer::TestRenderer(const Options& options) {
     unsetenv("OXBARROW_VALIDATE_GPU");
   }
   setenv("OXBARROW_OCHRE_OVERLAP_ENCODE", options.overlap ? "1" : "0", 1);
-  const std::string folder =
-      std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid()));
+  const std::string folder = options.folder.empty() ? OwnFolder() : options.folder;
   std::filesystem::create_directories(folder);
   OchreConfig config{};
   config.appName = "Renderer test";
@@ -29,6 +35,8 @@ TestRenderer::TestRenderer(const Options& options) {
   config.cachePath = folder.c_str();
   config.desiredBackend = options.backend;
   config.msaa = options.msaa;
+  config.textureReplacements = options.textureReplacements;
+  config.textureDumps = options.textureReplacements;
   config.windowWidth = options.windowWidth;
   config.windowHeight = options.windowHeight;
   config.logLevel =
@@ -42,8 +50,7 @@ TestRenderer::TestRenderer(const Options& options) {
 TestRenderer::~TestRenderer() {
   ochre_shutdown();
   std::error_code ignored;
-  std::filesystem::remove_all(
-      std::filesystem::temp_directory_path() / ("ochre-test-" + std::to_string(getpid())), ignored);
+  std::filesystem::remove_all(OwnFolder(), ignored);
 }
 
 void TestRenderer::BeginFrame() {

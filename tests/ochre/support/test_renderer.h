@@ -9,6 +9,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 
 #include "ochre.h"
 #include "tests/ochre/support/picture.h"
@@ -25,6 +26,9 @@ class TestRenderer {
     u32 windowHeight = 528;
     u32 backend = OCHRE_BACKEND_VULKAN;
     bool validate = true;  // off: as the player runs it
+    // Of configuration and caches; empty: one that goes away with the renderer.
+    std::string folder;
+    bool textureReplacements = false;  // and dumps of the others
   };
   TestRenderer() : TestRenderer(Options()) {}
   explicit TestRenderer(const Options& options);
