@@ -7,6 +7,7 @@
 #include <sqlite3.h>
 
 #include <memory>
+#include <span>
 #include <string>
 #include <type_traits>
 
@@ -57,6 +58,12 @@ class Run {
   Run& operator=(const Run&) = delete;
 
   int Step() { return sqlite3_step(statement_); }
+  // Of the row; empty for null. Valid until the next step.
+  std::span<const u8> Blob(int column) const {
+    const auto* const bytes = static_cast<const u8*>(sqlite3_column_blob(statement_, column));
+    const auto size = static_cast<size_t>(sqlite3_column_bytes(statement_, column));
+    return {bytes, bytes == nullptr ? 0 : size};
+  }
   sqlite3_stmt* get() const { return statement_; }
 
  private:

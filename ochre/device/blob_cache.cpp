@@ -180,8 +180,7 @@ struct StoredBlob {
 };
 
 std::optional<StoredBlob> ReadRow(const sqlite::Run& run) {
-  const auto* const bytes = static_cast<const u8*>(sqlite3_column_blob(run.get(), 0));
-  const std::span<const u8> frame(bytes, static_cast<size_t>(sqlite3_column_bytes(run.get(), 0)));
+  const std::span<const u8> frame = run.Blob(0);
   const s64 size = sqlite3_column_int64(run.get(), 1);
   const bool compressed = sqlite3_column_int64(run.get(), 2) == 1;
   if (size > 0 && !frame.empty() && compressed &&

@@ -10,6 +10,6 @@
 namespace ochre::gfx {
 
 void start_pipeline_database();  // after initialize_pipeline_cache
-void stop_pipeline_database();   // before shutdown_pipeline_cache; writes what is left
+void stop_pipeline_database();   // before shutdown_pipeline_cache; writes what has compiled
 
 }  // namespace ochre::gfx
