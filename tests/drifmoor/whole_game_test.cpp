@@ -10,8 +10,8 @@ constexpr Probe kProbes[] = {
     {"background", 10, 440, 100, 40, {0, 0, 64}},
     {"sphere in the light", 130, 170, 20, 20, {255, 0, 0}},
     {"sphere in the dark", 330, 290, 20, 10, {32, 0, 0}},
-    {"texture's first half, from a display list", 600, 50, 200, 60, {0, 180, 0}},
-    {"texture's second half", 600, 130, 200, 60, {0, 0, 180}},
+    {"texture's first half, stored again while it was shown", 600, 50, 200, 60, {0, 180, 0}},
+    {"texture's second half, from a display list", 600, 130, 200, 60, {0, 0, 180}},
     {"palette's first colour", 510, 310, 150, 40, {180, 180, 0}},
     {"palette's fourth colour", 510, 370, 150, 40, {180, 0, 180}},
     {"background in the copy", 740, 310, 160, 30, {0, 0, 45}},
@@ -30,7 +30,7 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   const Installation installation(DRIFMOOR_GAME);
   const std::string picture = installation / "picture.bmp";
   const ProgramRun run = installation.Run(
-      {.environment = {"OXBARROW_GPU_CAPTURE_FRAME=60", "OXBARROW_GPU_CAPTURE_PATH=" + picture}});
+      {.environment = {"OXBARROW_GPU_CAPTURE_FRAME=80", "OXBARROW_GPU_CAPTURE_PATH=" + picture}});
   EXPECT_EQ(run.exitCode, 0) << run.output;
   EXPECT_EQ(installation.CrashFiles(), "");
 

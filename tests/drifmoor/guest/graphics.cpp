@@ -78,12 +78,17 @@ void SwitchLightOn() {
   func_80173188(kMatrix, GX_PNMTX0);
 }
 
-// Green above blue.
+// One colour above the other, where the texture is that the display list shows.
+void StoreTexels(u16 upper, u16 lower) {
+  for (u32 row = 0; row < 16; ++row) {
+    const u16 color = row < 8 ? upper : lower;
+    StoreHalves(kTexels + row * 8, {color, color, color, color});
+  }
+  func_801A162C(kTexels, 16 * 8);
+}
+
 void MakeTextures() {
-  for (u32 row = 0; row < 8; ++row)
-    StoreHalves(kTexels + row * 8, {0x07E0, 0x07E0, 0x07E0, 0x07E0});
-  for (u32 row = 8; row < 16; ++row)
-    StoreHalves(kTexels + row * 8, {0x001F, 0x001F, 0x001F, 0x001F});
+  StoreTexels(0xFFFF, 0xFFFF);
   func_801707f8(kTexture, kTexels, 4, 16, GX_TF_RGB565, GX_CLAMP, GX_CLAMP, 0);
   func_80170b6c(kTexture, GX_NEAR, GX_NEAR);
 
@@ -194,6 +199,7 @@ void ShowPictures() {
 
   constexpr u32 kFirst = 30, kFrames = 60, kTicksPerMillisecond = 60'750;
   for (u32 i = 0; i < kFirst; ++i) DrawFrame(listBytes);  // shaders are made meanwhile
+  StoreTexels(0x07E0, 0x001F);
   const u64 start = Ticks();
   for (u32 i = 0; i < kFrames; ++i) DrawFrame(listBytes);
   StoreText(kFormat, "graphics: %d frames in %d ms, list of %d bytes");
