@@ -159,7 +159,8 @@ TEST(Panels, AreSteeredByKeysAndGamepadsAlone) {
 TEST(Panels, EscapeLeadsBackAndInputHasOneOwner) {
   const auto blocked = [] { return InputBindings::InputBlocked(); };
   Tap(XK_F10);
-  EXPECT_TRUE(FindPanel("##MainMenuBar"));
+  OpenMenu("Graphics");
+  EXPECT_TRUE(FindPanel("##Menu_00"));
   EXPECT_TRUE(blocked());
   Tap(XK_Escape);
   EXPECT_FALSE(FindPanel("##MainMenuBar"));

@@ -1,7 +1,9 @@
 // The file dialog, with the desktop's dialog program replaced by a script.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <thread>
 
 #include "platform/dialogs.h"
 #include "tests/support/temporary_folder.h"
@@ -19,9 +21,12 @@ TEST(FileDialog, GivesTheAnswerOfTheDesktop) {
   setenv("SDL_FILE_DIALOG_DRIVER", "zenity", 1);
   unsetenv("SDL_VIDEO_DRIVER");
 
-  const auto answer = [&](const std::string& script) {
+  const auto install = [&](const std::string& script) {
     WriteFile(program, "#!/bin/sh\n[ \"$1\" = --version ] && exit 0\n" + script + "\n");
     fs::permissions(program, fs::perms::owner_all);
+  };
+  const auto answer = [&](const std::string& script) {
+    install(script);
     return platform::ChooseFile("Disc images", "iso;wbfs");
   };
   EXPECT_EQ(answer("echo '/discs/my game.iso'").path, "/discs/my game.iso");
@@ -30,6 +35,18 @@ TEST(FileDialog, GivesTheAnswerOfTheDesktop) {
   EXPECT_EQ(cancelled.failure, "");
   EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.wbfs'*) echo /filtered;; esac").path,
             "/filtered");
+
+  install("sleep 0.3; echo /later");
+  platform::OpenFileDialog("Disc images", "iso");
+  std::optional<platform::FileChoice> later = platform::TakeChosenFile();
+  EXPECT_FALSE(later) << "the program goes on";
+  for (int i = 0; i < 500 && !later; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    later = platform::TakeChosenFile();
+  }
+  ASSERT_TRUE(later);
+  EXPECT_EQ(later->path, "/later");
+  EXPECT_FALSE(platform::TakeChosenFile());
 
   fs::remove(program);
   setenv("PATH", folder.Path().c_str(), 1);

@@ -1,6 +1,7 @@
 // Window events: hot keys, captures that they end, and controllers that come and go.
 #include <SDL3/SDL_events.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include "config/user_config.h"
 #include "ochre.h"
@@ -37,11 +38,17 @@ void PressEscape() {
   }
 }
 
-// Typing into a field, a key to be bound, or an open list that Escape closes.
+// An open list of choices; menus are none.
+bool IsListOpen() {
+  const auto& popups = ImGui::GetCurrentContext()->OpenPopupStack;
+  constexpr ImGuiWindowFlags kOthers = ImGuiWindowFlags_ChildMenu | ImGuiWindowFlags_Modal;
+  return !popups.empty() && popups.back().Window && popups.back().Window->WasActive &&
+         (popups.back().Window->Flags & kOthers) == 0;
+}
+
+// Typing into a field, a key to be bound, or a list that Escape closes.
 bool PanelUsesKey() {
-  if (ImGui::GetIO().WantTextInput || ActionCaptureTakesKeys()) return true;
-  return !g_exitPromptOpen &&
-         ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopupId | ImGuiPopupFlags_AnyPopupLevel);
+  return ImGui::GetIO().WantTextInput || ActionCaptureTakesKeys() || IsListOpen();
 }
 
 void PressKey(SDL_Scancode key) {

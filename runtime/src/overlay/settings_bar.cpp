@@ -145,9 +145,11 @@ void DrawAudioMenu() {
   ImGui::EndMenu();
 }
 
-// Arrows and gamepads choose among the menus, without a key of their own for that.
-void SteerByKeys() {
+// Without the menu that was open when the bar was hidden. Arrows and gamepads choose among the
+// menus at once.
+void StartAnew() {
   ImGuiWindow* bar = ImGui::GetCurrentWindow();
+  ImGui::ClosePopupsOverWindow(nullptr, false);
   ImGui::FocusWindow(bar);
   ImGui::GetCurrentContext()->NavLayer = ImGuiNavLayer_Menu;
   ImGui::NavInitWindow(bar, true);
@@ -169,7 +171,7 @@ void DrawSettingsBar() {
   if (!g_topBarVisible) return;
   DrawHint();
   if (!ImGui::BeginMainMenuBar()) return;
-  if (ImGui::IsWindowAppearing()) SteerByKeys();
+  if (ImGui::IsWindowAppearing()) StartAnew();
   ImGui::TextUnformatted(std::string(RuntimeProduct::Active().displayName).c_str());
   ImGui::Separator();
   DrawResolutionMenu();
