@@ -106,7 +106,7 @@ std::string normal_group_load(const ShaderConfig& config, u32 group, std::string
   const AttrConfig& record = config.attrs[GX_VA_NRM];
   if (record.type == GX_NONE || record.cnt != kNormalTripleComponents)
     return vtx_attr(config, GX_VA_NRM);
-  const bool indexPerVector = record.indexCount == 3;
+  const bool indexPerVector = record.type != GX_DIRECT && record.indexCount == 3;
   const u32 elementOffset = indexPerVector ? 0 : group * 3 * normal_component_size(record);
   return fetch_attr(
       record, Locate(config, GX_VA_NRM, vertex, indexPerVector ? group : 0, elementOffset), 3);

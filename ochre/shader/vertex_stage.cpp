@@ -93,12 +93,7 @@ constexpr std::string_view kPixelCentre = R"(
 
 std::string TexCoordSource(const ShaderConfig& config, u32 n) {
   const TcgConfig& tcg = config.tcgs[n];
-  u32 src = tcg.src;
-  // An embossed coordinate displaces another generated one by a light. Without the displacement the
-  // picture stays, so the coordinate of the same number stands in.
-  if (IsBumpTexGen(tcg) && src >= GX_TG_TEXCOORD0 && src <= GX_TG_TEXCOORD6)
-    src = GX_TG_TEX0 + (src - GX_TG_TEXCOORD0);
-
+  const u32 src = tcg.src;
   if (src >= GX_TG_TEX0 && src <= GX_TG_TEX7)
     return fmt::format("vec4f({}, 1.0, 1.0)", vtx_attr(config, GX_VA_TEX0 + src - GX_TG_TEX0));
   switch (src) {
@@ -117,6 +112,21 @@ std::string TexCoordSource(const ShaderConfig& config, u32 n) {
   }
 }
 
+// An earlier coordinate, moved by how far a light leans towards the surface's binormal and tangent.
+void EmitEmboss(const ShaderConfig& config, u32 n, std::string& body) {
+  const TcgConfig& tcg = config.tcgs[n];
+  const auto source = EmbossSource(config, n);
+  Append(body,
+         "\n    let tc{0}_light = normalize(ubuf.lights[{1}].pos - mv_pos);"
+         "\n    var tc{0}_proj = vec3f({2} + vec2f("
+         "dot(tc{0}_light, vec4f({3}, 0.0) * ubuf.nrm_mtx[in_pnmtxidx]), "
+         "dot(tc{0}_light, vec4f({4}, 0.0) * ubuf.nrm_mtx[in_pnmtxidx])), 1.0);",
+         n, tcg.type - GX_TG_BUMP0,
+         source ? fmt::format("tc{}_proj.xy", *source) : std::string("vec2f(0.0)"),
+         normal_group_load(config, 1, VertexName(config)),
+         normal_group_load(config, 2, VertexName(config)));
+}
+
 void EmitTexMatrix(const ShaderConfig& config, const ShaderInfo& info, u32 n, std::string& body) {
   const TcgConfig& tcg = config.tcgs[n];
   if (!IsMatrixTexGen(tcg)) {
@@ -124,7 +134,13 @@ void EmitTexMatrix(const ShaderConfig& config, const ShaderInfo& info, u32 n, st
     return;
   }
   if (IsPresent(config, GX_VA_TEX0MTXIDX + n)) {
-    Append(body, "\n    var tc{0}_tmp = tc{0} * ubuf.postex_mtx[in_texmtxidx{0} / 3u];", n);
+    // Vertices may choose the identity too, which is no matrix of the block.
+    Append(
+        body,
+        "\n    var tc{0}_tmp = tc{0}.xyz;"
+        "\n    if (in_texmtxidx{0} < {1}u) {{ tc{0}_tmp = tc{0} * ubuf.postex_mtx[in_texmtxidx{0}"
+        " / 3u]; }}",
+        n, u32{GX_IDENTITY});
   } else if (const auto matrix = TexMatrixId(tcg)) {
     Append(body, "\n    var tc{0}_tmp = tc{0} * ubuf.postex_mtx[{1}];", n,
            info.posMtxSlot[*matrix]);
@@ -193,10 +209,14 @@ void EmitTexCoords(const ShaderConfig& config, const ShaderInfo& info, ShaderTex
   for (u32 n = 0; n < kMaxTexGens; ++n) {
     if ((info.texCoordsUsed >> n & 1) == 0) continue;
     const TcgConfig& tcg = config.tcgs[n];
-    Append(body, "\n    var tc{} = {};", n, TexCoordSource(config, n));
-    if (tcg.inputAB11) Append(body, "\n    tc{}.z = 1.0;", n);
-    EmitTexMatrix(config, info, n, body);
-    EmitPostTransform(config, n, body);
+    if (IsBumpTexGen(tcg)) {
+      EmitEmboss(config, n, body);
+    } else {
+      Append(body, "\n    var tc{} = {};", n, TexCoordSource(config, n));
+      if (tcg.inputAB11) Append(body, "\n    tc{}.z = 1.0;", n);
+      EmitTexMatrix(config, info, n, body);
+      EmitPostTransform(config, n, body);
+    }
     if (IsMatrixTexGen(tcg)) {
       // What the console's projection gives for q = 0.
       Append(body,

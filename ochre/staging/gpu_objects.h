@@ -2,7 +2,7 @@
 // bind groups and samplers. The GPU mutex guards the caches.
 //
 // Shaders see: group 0 = staging buffers as read-only storage (binding 0 vertices, 1 arrays),
-// vertex stage only; group 1 = one uniform block of 3,840 bytes, both stages.
+// vertex stage only; group 1 = one uniform block of gx::kMaxUniformSize bytes, both stages.
 #pragma once
 
 #include <webgpu/webgpu_cpp.h>

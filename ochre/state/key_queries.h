@@ -17,6 +17,13 @@ inline bool IsBumpTexGen(const TcgConfig& tcg) {
   return tcg.type >= GX_TG_BUMP0 && tcg.type <= GX_TG_BUMP7;
 }
 
+// The coordinate that generator `n` embosses: one made before it. None: the game named a later one.
+inline std::optional<u32> EmbossSource(const ShaderConfig& config, u32 n) {
+  const u32 source = config.tcgs[n].src - GX_TG_TEXCOORD0;
+  if (source >= n) return std::nullopt;
+  return source;
+}
+
 // The registers can name more coordinates than are generated: those read coordinate 0.
 // None: the shader generates no coordinate at all.
 inline std::optional<u32> UsedTexCoord(const ShaderConfig& config, u32 id) {

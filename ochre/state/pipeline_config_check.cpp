@@ -65,8 +65,10 @@ bool ValidChannel(const ColorChannelConfig& channel) {
 }
 
 bool ValidTexGen(const TcgConfig& tcg) {
+  const bool embosses = tcg.type >= GX_TG_BUMP0 && tcg.type <= GX_TG_BUMP7;
   const bool source =
-      tcg.src <= GX_TG_TEX7 || (tcg.src >= GX_TG_COLOR0 && tcg.src <= GX_TG_COLOR1 + 1);
+      embosses ? tcg.src >= GX_TG_TEXCOORD0 && tcg.src <= GX_TG_TEXCOORD6
+               : tcg.src <= GX_TG_TEX7 || (tcg.src >= GX_TG_COLOR0 && tcg.src <= GX_TG_COLOR1 + 1);
   return source && tcg.type <= GX_TG_SRTG && tcg.mtx < 64 && tcg.postMtx >= GX_PTTEXMTX0 &&
          tcg.postMtx < GX_PTTEXMTX0 + 64 && TrueOrFalse(tcg.normalize, tcg.inputAB11);
 }

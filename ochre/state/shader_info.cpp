@@ -122,6 +122,15 @@ void AddIndirect(const ShaderConfig& config, ShaderInfo& info) {
   }
 }
 
+// Embossed coordinates need the one that they displace, and their light.
+void AddEmbossing(const ShaderConfig& config, ShaderInfo& info) {
+  for (u32 n = kMaxTexGens; n-- > 0;) {
+    if ((info.texCoordsUsed & Bit(n)) == 0 || !IsBumpTexGen(config.tcgs[n])) continue;
+    if (const auto source = EmbossSource(config, n)) info.texCoordsUsed |= Bit(*source);
+    info.flags |= kInfoLighting;
+  }
+}
+
 void AddChannels(const ShaderConfig& config, ShaderInfo& info) {
   for (u32 n = 0; n < kMaxTexGens; ++n) {
     if ((info.texCoordsUsed & Bit(n)) == 0 || IsBumpTexGen(config.tcgs[n])) continue;
@@ -189,18 +198,14 @@ ShaderInfo build_shader_info(const ShaderConfig& config) {
   AddCombinerStages(config, info);
   AddZTexture(config, info);
   AddIndirect(config, info);
+  AddEmbossing(config, info);
   AddChannels(config, info);
   AddMatrices(config, info);
   if (config.fogType != 0) info.flags |= kInfoFog;
   if (config.dstAlpha != -1) info.flags |= kInfoDstAlpha;
 
-  u32 size = 0;
-  VisitUniformMembers(info, std::span<const ColorChannelConfig, 4>(config.colorChannels),
-                      [&](UniformMember member, u32) { size += UniformMemberSize(member, info); });
-  info.uniformSize = size;
-  if (info.uniformSize > kMaxUniformSize) {
-    Log.fatal("Uniform size exceeds maximum: {} > {}", info.uniformSize, kMaxUniformSize);
-  }
+  info.uniformSize =
+      UniformBlockSize(info, std::span<const ColorChannelConfig, 4>(config.colorChannels));
   return info;
 }
 

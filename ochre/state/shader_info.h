@@ -9,8 +9,8 @@ namespace ochre::gx {
 
 struct ShaderConfig;
 
-// The largest uniform block a draw may have; the uniform binding is exactly this long.
-constexpr u32 kMaxUniformSize = 3840;
+// Holds every uniform block; the uniform binding is exactly this long. uniform_members.h checks it.
+constexpr u32 kMaxUniformSize = 4352;
 
 // In the matrix lists: the position matrix that is current when the draw is recorded.
 constexpr u8 kCurrentMatrix = 254;
@@ -55,7 +55,7 @@ constexpr u8 kInfoDstAlpha = 1 << 2;
 // 0 triangles, 1 separate lines, 2 line strip, 3 points.
 constexpr u8 PrimitiveClass(const ShaderInfo& info) { return (info.flags >> 3) & 3; }
 
-// Pure; any thread. A uniform block above kMaxUniformSize is fatal.
+// Pure; any thread.
 ShaderInfo build_shader_info(const ShaderConfig& config);
 
 }  // namespace ochre::gx

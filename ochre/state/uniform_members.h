@@ -49,8 +49,8 @@ constexpr ChannelColorIndex SplitChannelColor(u32 index) {
 // `channels`: COLOR0, COLOR1, ALPHA0, ALPHA1, from the key or from the live state (both say the
 // same). Calls visit(UniformMember, u32 index) for every member that the block has.
 template <class Visit>
-void VisitUniformMembers(const ShaderInfo& info, std::span<const ColorChannelConfig, 4> channels,
-                         Visit&& visit) {
+constexpr void VisitUniformMembers(const ShaderInfo& info,
+                                   std::span<const ColorChannelConfig, 4> channels, Visit&& visit) {
   const auto visitBits = [&](u64 bits, u32 count, UniformMember member) {
     for (u32 i = 0; i < count; ++i) {
       if (bits >> i & 1) visit(member, i);
@@ -99,6 +99,31 @@ constexpr u32 UniformMemberSize(UniformMember member, const ShaderInfo& info) {
     default: return 16;  // one vector, or four words
   }
 }
+
+constexpr u32 UniformBlockSize(const ShaderInfo& info,
+                               std::span<const ColorChannelConfig, 4> channels) {
+  u32 size = 0;
+  VisitUniformMembers(info, channels,
+                      [&](UniformMember member, u32) { size += UniformMemberSize(member, info); });
+  return size;
+}
+
+// A shader that needs everything at once.
+constexpr u32 kLargestUniformBlock = [] {
+  ShaderInfo info;
+  info.flags = kInfoFog | kInfoLighting | kInfoDstAlpha | 1 << 3;
+  info.posMtxCount = 20;
+  info.nrmMtxCount = 10;
+  for (u64* used :
+       {&info.tevRegsReadColor, &info.colorChannelsUsed, &info.kcolorsUsed, &info.konstStages,
+        &info.ptTexMtxsUsed, &info.indTexMtxsUsed, &info.texCoordsUsed, &info.texMapsUsed}) {
+    *used = ~u64{0};
+  }
+  std::array<ColorChannelConfig, 4> channels;
+  for (ColorChannelConfig& channel : channels) channel.lightingEnabled = true;
+  return UniformBlockSize(info, channels);
+}();
+static_assert(kLargestUniformBlock <= kMaxUniformSize && kMaxUniformSize % 256 == 0);
 
 // The WGSL members of `struct Uniform` behind its fixed header.
 std::string DeclareUniformMembers(const ShaderInfo& info, const ShaderConfig& config);

@@ -69,6 +69,8 @@ constexpr VtxAttrFmt decode_format(const FormatWords& words, u32 attr) {
   const u32 bits = words[field.word] >> field.bit;
   VtxAttrFmt format{GXCompCnt{bits & 1}, GXCompType{bits >> 1 & 7}, 0};
   if (field.fracWord != kNoFraction) format.frac = words[field.fracWord] >> field.fracBit & 31;
+  // The field has room for two more colours. Both take four bytes, as this one.
+  if ((attr == GX_VA_CLR0 || attr == GX_VA_CLR1) && format.type > GX_RGBA8) format.type = GX_RGBA8;
   if (attr == GX_VA_NRM) {
     format.frac = kNormalFractions[format.type];
     if (words[0] & kNormalHasThreeIndices) format.cnt = GX_NRM_NBT3;

@@ -111,14 +111,23 @@ void SetTexGen(u32 index, u32 value) {
                               GX_TG_TEX5, GX_TG_TEX6, GX_TG_TEX7};
   TcgConfig& tcg = g_gxState.tcgs[index];
   tcg.inputAB11 = (value & 4) == 0;
-  switch (value >> 4 & 7) {
-    case 0: tcg.type = value & 2 ? GX_TG_MTX3x4 : GX_TG_MTX2x4; break;
-    case 1: tcg.type = GX_TG_BUMP0 + (value >> 15 & 7); break;
-    case 2:
-    case 3: tcg.type = GX_TG_SRTG; break;
-  }
   const u32 row = value >> 7 & 0x1F;
-  if (row < std::size(kSources)) tcg.src = kSources[row];
+  switch (value >> 4 & 7) {
+    case 0:
+      tcg.type = value & 2 ? GX_TG_MTX3x4 : GX_TG_MTX2x4;
+      if (row < std::size(kSources)) tcg.src = kSources[row];
+      break;
+    // The other types have sources of their own and ignore the row.
+    case 1:
+      tcg.type = GX_TG_BUMP0 + (value >> 15 & 7);
+      tcg.src = GX_TG_TEXCOORD0 + std::min(value >> 12 & 7, 6u);
+      break;
+    case 2:
+    case 3:
+      tcg.type = GX_TG_SRTG;
+      tcg.src = value & 0x10 ? GX_TG_COLOR1 : GX_TG_COLOR0;
+      break;
+  }
   mark_pipeline_changed();
 }
 

@@ -13,6 +13,7 @@
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/staging/staging_set.h"
 #include "ochre/state/vertex_size.h"
+#include "tests/ochre/shader/register_loads.h"
 
 namespace ochre::test {
 namespace {
@@ -235,6 +236,7 @@ void SetTexture(u32 map, u32 width, u32 height, std::span<const Rgba> texels) {
 
 Picture Render(const Draw& draw) {
   Bench& bench = TheBench();
+  LoadThroughRegisters();
   gx::PipelineConfig config;
   gx::populate_pipeline_config(config, draw.primitive, GX_VTXFMT0);
   EXPECT_EQ(draw.vertices.size(), draw.count * gx::vertex_size(GX_VTXFMT0));

@@ -1,7 +1,8 @@
 // Draws with the generated shaders on the software device and reads the pixels back.
 //
-// A test sets g_gxState as the decoder would and draws; everything from the pipeline key to the
-// encoded draw is the renderer's own. A validation error fails the test.
+// A test says in g_gxState what it wants and draws. The state goes through the registers (see
+// register_loads.h), and everything from them to the encoded draw is the renderer's own. A
+// validation error fails the test.
 #pragma once
 
 #include <array>

@@ -42,7 +42,8 @@ TEST(Generator, RandomStatesCompile) {
     state.dualTexReg = matrixPerVertex ? 0 : random(2);
     for (gx::TcgConfig& tcg : state.tcgs) {
       tcg.type = random(11);
-      tcg.src = std::array{0u, 1u, 2u, 3u, 4u, 7u, 11u, 19u, 20u}[random(9)];
+      tcg.src = std::array{0u, 1u, 2u, 3u, 4u, 7u, 11u, 19u}[random(8)];
+      if (tcg.type == GX_TG_SRTG) tcg.src = GX_TG_COLOR0 + random(2);
       if (tcg.type >= GX_TG_BUMP0 && tcg.type <= GX_TG_BUMP7) tcg.src = GX_TG_TEXCOORD0 + random(7);
       tcg.mtx = random(64);
       tcg.postMtx = 64 + random(64);
@@ -95,6 +96,37 @@ TEST(Generator, RandomStatesCompile) {
   gx::g_perPixelLighting = false;
 }
 
+TEST(Generator, DrawsWithEverythingAtOnce) {
+  ResetState();
+  gx::GXState& state = g_gxState;
+  AddAttribute(GX_VA_PNMTXIDX, GXCompCnt{0}, GX_U8);
+  AddAttribute(GX_VA_TEX0MTXIDX, GXCompCnt{0}, GX_U8);
+  state.numTexGens = 8;
+  state.numTevStages = 16;
+  state.numIndStages = 1;
+  state.dualTexReg = 1;
+  for (u32 i = 0; i < 8; ++i) state.tcgs[i].postMtx = GX_PTTEXMTX0;
+  for (u32 i = 0; i < 16; ++i) {
+    gx::TevStage& stage = state.tevStages[i];
+    stage.colorA = GX_CC_KONST;
+    stage.colorB = GX_CC_TEXC;
+    stage.colorC = GX_CC_RASC;
+    stage.colorD = i < 4 ? 2 * i : u32{GX_CC_ZERO};
+    stage.colorOp.outReg = 3 - i % 4;
+    stage.texCoordId = stage.texMapId = i % 8;
+    stage.channelId = GX_COLOR0A0 + i % 2;
+    stage.indTexMtxId = GX_ITM_0;
+  }
+  for (gx::ColorChannelConfig& channel : state.colorChannelConfig) channel.lightingEnabled = true;
+  state.fog.type = GX_FOG_PERSP_LIN;
+  state.dstAlpha = 7;
+  gx::PipelineConfig config;
+  gx::populate_pipeline_config(config, GX_LINES, GX_VTXFMT0);
+  EXPECT_GT(gx::build_shader_info(config.shaderConfig).uniformSize, 3840);
+  const std::vector<u8> vertices(2 * config.shaderConfig.vtxSize);
+  Render({.primitive = GX_LINES, .vertices = vertices, .count = 2});
+}
+
 TEST(Generator, TheUniformBlockHoldsOnlyWhatIsRead) {
   struct Case {
     const char* name;
@@ -140,11 +172,7 @@ TEST(Generator, TheUniformBlockHoldsOnlyWhatIsRead) {
     config.attrs[GX_VA_POS].type = GX_DIRECT;
     c.setUp(config);
     const gx::ShaderInfo info = gx::build_shader_info(config);
-    u32 size = 0;
-    gx::VisitUniformMembers(
-        info, std::span<const gx::ColorChannelConfig, 4>(config.colorChannels),
-        [&](gx::UniformMember member, u32) { size += gx::UniformMemberSize(member, info); });
-    EXPECT_EQ(size, c.size) << c.name;
+    EXPECT_EQ(info.uniformSize, c.size) << c.name;
   }
 }
 

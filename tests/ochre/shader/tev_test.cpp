@@ -131,8 +131,10 @@ gx::TevOp RandomOp() {
   gx::TevOp op;
   const u32 kind = Random(12);
   op.op = kind < 4 ? kind & 1 : kind + 4;
-  op.bias = Random(3);
-  op.scale = Random(4);
+  if (op.op < GX_TEV_COMP_R8_GT) {
+    op.bias = Random(3);
+    op.scale = Random(4);
+  }
   op.outReg = Random(4);
   op.clamp = Random(2) != 0;
   return op;

@@ -105,12 +105,6 @@ TEST(TexCoords, GeneratorsTransformTheirSources) {
        },
        {kX, kY}},
       {"with a matrix id that names none", [](gx::TcgConfig& tcg) { tcg.mtx = 63; }, {kX, kY}},
-      {"embossed, without the displacement",
-       [](gx::TcgConfig& tcg) {
-         tcg.type = GX_TG_BUMP0;
-         tcg.src = GX_TG_TEXCOORD0;
-       },
-       {kX, kY}},
   };
   for (const Case& c : kCases) {
     ShowTexture(kTargetSize);
@@ -123,6 +117,44 @@ TEST(TexCoords, GeneratorsTransformTheirSources) {
   }
 }
 
+// Coordinate 0 and the surface's binormal and tangent, with and without indices of their own.
+TEST(TexCoords, EmbossingMovesAnEarlierCoordinate) {
+  constexpr f32 kNormals[3][3] = {{0, 0, 1}, {0.25f, 0, 0}, {0, 0.5f, 0}};
+  for (const GXAttrType how : {GX_DIRECT, GX_INDEX8}) {
+    ShowTexture(kTargetSize);
+    AddAttribute(GX_VA_NRM, GX_NRM_NBT3, GX_F32, how);
+    AddAttribute(GX_VA_TEX0, GX_TEX_ST, GX_F32);
+    g_gxState.numTexGens = 3;
+    g_gxState.tcgs[2].type = GX_TG_BUMP3;
+    g_gxState.tcgs[2].src = GX_TG_TEXCOORD0;
+    g_gxState.tevStages[0].texCoordId = 2;
+    g_gxState.texCoordScales[2] = g_gxState.texCoordScales[0];
+    // So far away that it is in the same direction everywhere.
+    g_gxState.lights[3].pos = {1e6f, 1e6f, 0, 0};
+    g_gxState.arrays[GX_VA_NRM].stride = 12;
+    g_gxState.arrays[GX_VA_NRM].littleEndian = false;
+    VertexBytes array;
+    for (const auto& [x, y, z] : kNormals) array.F32({x, y, z});
+    const std::span<const u8> normals = array.bytes();
+    const Picture picture = [&] {
+      VertexBytes bytes;
+      for (const auto& [u, v] :
+           std::initializer_list<std::pair<f32, f32>>{{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+        bytes.F32({2 * u - 1, 1 - 2 * v, -0.5f});
+        if (how == GX_INDEX8) {
+          bytes.U8({0, 1, 2});
+        } else {
+          for (const auto& [x, y, z] : kNormals) bytes.F32({x, y, z});
+        }
+        bytes.F32({u, v});
+      }
+      return Render({.vertices = bytes.bytes(), .array = normals});
+    }();
+    // The light stands at 45 degrees: 0.7 of a quarter and of a half of 16 texels.
+    EXPECT_EQ(TexelAt(picture, 5, 2), (Texel{5 + 3, 2 + 6})) << how;
+  }
+}
+
 TEST(TexCoords, VerticesChooseTheirMatrices) {
   ShowTexture(kTargetSize);
   AddAttribute(GX_VA_PNMTXIDX, GXCompCnt{0}, GX_U8);
@@ -130,24 +162,29 @@ TEST(TexCoords, VerticesChooseTheirMatrices) {
   AddAttribute(GX_VA_TEX0, GX_TEX_ST, GX_F32);
   g_gxState.pnMtx[0].pos = {};  // nothing to see with this one
   g_gxState.texMtxs[9] = {{{0, 1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}}};
-  VertexBytes bytes;
-  for (const auto& [u, v] :
-       std::initializer_list<std::pair<f32, f32>>{{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
-    bytes.U8({27, GX_TEXMTX9}).F32({2 * u - 1, 1 - 2 * v, -0.5f, u, v});
+  for (const auto& [matrix, expected] :
+       std::initializer_list<std::pair<u32, Texel>>{{GX_TEXMTX9, {2, 5}}, {GX_IDENTITY, {5, 2}}}) {
+    VertexBytes bytes;
+    for (const auto& [u, v] :
+         std::initializer_list<std::pair<f32, f32>>{{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+      bytes.U8({27, matrix}).F32({2 * u - 1, 1 - 2 * v, -0.5f, u, v});
+    }
+    EXPECT_EQ(TexelAt(Render({.vertices = bytes.bytes()}), 5, 2), expected) << matrix;
   }
-  EXPECT_EQ(TexelAt(Render({.vertices = bytes.bytes()}), 5, 2), (Texel{2, 5}));
 }
 
 TEST(TexCoords, LitColoursMakeCoordinates) {
   for (const bool perPixel : {false, true}) {
-    gx::g_perPixelLighting = perPixel;
-    ShowTexture(kTargetSize);
-    g_gxState.tcgs[0].type = GX_TG_SRTG;
-    g_gxState.tcgs[0].src = GX_TG_COLOR0;
-    g_gxState.colorChannelConfig[0].lightingEnabled = true;
-    g_gxState.colorChannelState[0].matColor = {1, 1, 1, 1};
-    g_gxState.colorChannelState[0].ambColor = {0.34f, 0.78f, 0, 0};
-    EXPECT_EQ(TexelAt(RenderQuad(), 5, 2), (Texel{5, 12})) << perPixel;
+    for (const u32 channel : {0, 1}) {
+      gx::g_perPixelLighting = perPixel;
+      ShowTexture(kTargetSize);
+      g_gxState.tcgs[0].type = GX_TG_SRTG;
+      g_gxState.tcgs[0].src = GX_TG_COLOR0 + channel;
+      g_gxState.colorChannelConfig[channel].lightingEnabled = true;
+      g_gxState.colorChannelState[channel].matColor = {1, 1, 1, 1};
+      g_gxState.colorChannelState[channel].ambColor = {0.34f, 0.78f, 0, 0};
+      EXPECT_EQ(TexelAt(RenderQuad(), 5, 2), (Texel{5, 12})) << perPixel << " " << channel;
+    }
   }
   gx::g_perPixelLighting = false;
 }
