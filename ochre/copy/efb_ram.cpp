@@ -1,34 +1,21 @@
 #include "ochre/copy/efb_ram.h"
 
-#include <xxhash.h>
-
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <mutex>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
-#include "ochre/copy/guest_encoding.h"
-#include "ochre/core/config.h"
-#include "ochre/core/log.h"
+#include "ochre/copy/readback.h"
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
-#include "ochre/pass/batch.h"
-#include "ochre/pass/recording.h"
-#include "ochre/sampling/copy_conversion.h"
-#include "ochre/staging/staging.h"
-#include "ochre/texture/texture_factory.h"
 
 namespace ochre::gfx::efb_ram {
 namespace {
 
-constexpr Module Log{"ochre::gfx::efb_ram"};
-
 constexpr u64 kMaxAsyncBytes = 4096;
 constexpr u64 kDefaultAsyncSlots = 32;
-constexpr u64 kWaitNanos = 5'000'000'000;
 
 u64 AsyncSlotLimit() {
   const char* text = std::getenv("OXBARROW_OCHRE_ASYNC_READBACK_SLOTS");
@@ -38,76 +25,11 @@ u64 AsyncSlotLimit() {
   return *end == '\0' && value >= 1 && value <= 32 ? static_cast<u64>(value) : kDefaultAsyncSlots;
 }
 
-struct PendingCopy {
-  void* destination;
-  u32 width;  // in game pixels
-  u32 height;
-  GXTexFmt format;
-  TexturePtr texture;  // at render resolution
-  // Where the copy is scaled to its own size first; null: it has that size already.
-  TexturePtr nativeTexture;
-  Range uniform;  // of that pass
-  u64 uniformEpoch = 0;
-
-  bool NeedsScaling() const { return texture->width != width || texture->height != height; }
-  const TextureRef& readTexture() const {
-    return nativeTexture != nullptr ? *nativeTexture : *texture;
-  }
-};
-
-// A texture on its way into guest memory.
-struct Readback {
-  wgpu::Buffer buffer;
-  u32 pitch = 0;
-  void* destination = nullptr;
-  GXTexFmt format{};
-  u32 width = 0, height = 0;
-  u32 sourceWidth = 0, sourceHeight = 0;
-  HostPixelOrder order{};
-};
-
 enum class SlotState : u8 { Idle, Encoded, Mapping };
-
-const char* NameOf(wgpu::WaitStatus status) {
-  switch (status) {
-    case wgpu::WaitStatus::Success: return "Success";
-    case wgpu::WaitStatus::TimedOut: return "TimedOut";
-    case wgpu::WaitStatus::Error: return "Error";
-  }
-  return "";
-}
-
-const char* NameOf(wgpu::MapAsyncStatus status) {
-  switch (status) {
-    case wgpu::MapAsyncStatus::Success: return "Success";
-    case wgpu::MapAsyncStatus::CallbackCancelled: return "CallbackCancelled";
-    case wgpu::MapAsyncStatus::Error: return "Error";
-    case wgpu::MapAsyncStatus::Aborted: return "Aborted";
-  }
-  return "";
-}
-
-// Guest memory that waits for a copy. When the game has written there since, it wants its own
-// bytes.
-class AwaitedBytes {
- public:
-  AwaitedBytes() = default;
-  AwaitedBytes(const void* data, u64 size) : data_(data), size_(size), digest_(Digest()) {}
-  bool ChangedByGame() const { return Digest() != digest_; }
-  void Renew() { digest_ = Digest(); }
-
- private:
-  u64 Digest() const { return XXH3_64bits(data_, size_); }
-
-  const void* data_ = nullptr;
-  u64 size_ = 0;
-  u64 digest_ = 0;
-};
 
 // What repeated copies to one destination use again and again.
 struct AsyncSlot {
   Readback readback;
-  AwaitedBytes awaited;  // as the latest copy or write-back left it
   TexturePtr nativeTexture;
   SlotState state = SlotState::Idle;
   u64 lastUse = 0;  // in scheduled copies
@@ -115,151 +37,51 @@ struct AsyncSlot {
 
 struct AsyncReadbacks {
   std::mutex mutex;
-  std::unordered_map<const void*, AsyncSlot> slots;  // by destination; these four under mutex
+  std::unordered_map<const void*, AsyncSlot> slots;  // by destination; all but the last under mutex
+  AwaitedCopies awaited;
   u64 scheduleClock = 0;
   u64 recycled = 0;
-  u64 generation = 0;  // map completions of an older one are ignored
-
-  // The frame's life keeps recording, sealing and encoding apart.
+  u64 generation = 0;                // map completions of an older one are ignored
   std::vector<PendingCopy> pending;  // of the frame being recorded
-  std::vector<PendingCopy> sealed;   // of the frame being encoded
-};
+  std::vector<PendingCopy> late;     // their destination still waits for an earlier copy
 
-struct Flush {
-  std::vector<PendingCopy> pending;
-  std::vector<Readback> downloads;  // encoded, not completed
+  std::vector<PendingCopy> sealed;  // of the frame being encoded; whoever encodes or drops it
 };
 
 // Never destroyed: completions may come until the process is gone.
 AsyncReadbacks& g_async = *new AsyncReadbacks;
-Flush& g_flush = *new Flush;
-
-bool Concerns(const void* destination, const void* copy) {
-  return destination == nullptr || destination == copy;
-}
-
-void Queue(std::vector<PendingCopy>& queue, PendingCopy copy) {
-  const auto same = std::ranges::find(queue, copy.destination, &PendingCopy::destination);
-  if (same != queue.end())
-    *same = std::move(copy);
-  else
-    queue.push_back(std::move(copy));
-}
-
-void NotifyGuestWrite(void* destination, u64 size) {
-  if (g_guestWriteNotifyHook != nullptr) g_guestWriteNotifyHook(destination, size);
-}
-
-// Makes sure that a scaled copy has a target and a uniform of the current batch. `kept`: the slot's
-// target.
-void EnsureNativeTexture(PendingCopy& copy, TexturePtr* kept) {
-  if (!copy.NeedsScaling()) return;
-  if (copy.nativeTexture == nullptr) {
-    if (kept != nullptr && *kept != nullptr && (*kept)->width == copy.width &&
-        (*kept)->height == copy.height) {
-      copy.nativeTexture = *kept;
-    } else {
-      copy.nativeTexture =
-          new_conv_texture(copy.width, copy.height, GX_TF_RGBA8, "GX EFB RAM native readback");
-      if (kept != nullptr) *kept = copy.nativeTexture;
-    }
-  } else if (copy.uniformEpoch == staging_epoch()) {
-    return;
-  }
-  const tex_copy_conv::UVTransform unchanged;
-  copy.uniform = push_uniform(reinterpret_cast<const u8*>(&unchanged), sizeof(unchanged));
-  copy.uniformEpoch = staging_epoch();
-}
-
-// Records the copy into the read-back's buffer, which is replaced when it does not fit. False:
-// there is none.
-bool RecordReadback(const wgpu::CommandEncoder& encoder, const PendingCopy& copy, const char* label,
-                    Readback& out) {
-  if (copy.nativeTexture != nullptr) {
-    // Half a depth value from here and half from there would be a depth nowhere near either.
-    const bool linear = copy.format != GX_TF_Z16 && copy.format != GX_TF_Z24X8;
-    tex_copy_conv::blit(encoder, {.format = GX_TF_RGBA8,
-                                  .source = copy.texture->view,
-                                  .uniform = copy.uniform,
-                                  .target = copy.nativeTexture,
-                                  .linear = linear});
-  }
-  const TextureRef& texture = copy.readTexture();
-  out.pitch = (texture.width * 4 + 255) / 256 * 256;  // buffer copies want rows of 256 bytes
-  const u64 size = u64{texture.height} * out.pitch;
-  if (out.buffer == nullptr || out.buffer.GetSize() != size) {
-    const wgpu::BufferDescriptor descriptor{
-        .label = label,
-        .usage = wgpu::BufferUsage::MapRead | wgpu::BufferUsage::CopyDst,
-        .size = size};
-    out.buffer = webgpu::g_device.CreateBuffer(&descriptor);
-    if (out.buffer == nullptr) return false;
-  }
-  const wgpu::TexelCopyTextureInfo source{.texture = texture.texture};
-  const wgpu::TexelCopyBufferInfo target{
-      .layout = {.bytesPerRow = out.pitch, .rowsPerImage = texture.height}, .buffer = out.buffer};
-  const wgpu::Extent3D extent{texture.width, texture.height, 1};
-  encoder.CopyTextureToBuffer(&source, &target, &extent);
-  out.destination = copy.destination;
-  out.format = copy.format;
-  out.width = copy.width;
-  out.height = copy.height;
-  out.sourceWidth = texture.width;
-  out.sourceHeight = texture.height;
-  out.order = texture.format == wgpu::TextureFormat::BGRA8Unorm ? HostPixelOrder::BGRA
-                                                                : HostPixelOrder::RGBA;
-  return true;
-}
-
-u64 GuestSize(const Readback& readback) {
-  return encoded_size(readback.format, readback.width, readback.height);
-}
-
-// The buffer is mapped. The caller notifies the host of the write.
-bool WriteGuestMemory(const Readback& readback, const char* what) {
-  const auto* texels =
-      static_cast<const u8*>(readback.buffer.GetConstMappedRange(0, readback.buffer.GetSize()));
-  const bool encoded =
-      encode(static_cast<u8*>(readback.destination), GuestSize(readback), readback.format,
-             readback.width, readback.height, texels, readback.sourceWidth, readback.sourceHeight,
-             readback.pitch, readback.order);
-  if (!encoded) {
-    Log.report(OCHRE_LOG_ERROR, "Failed to encode {} copy format=0x{:x} size={}x{}", what,
-               static_cast<u32>(readback.format), readback.width, readback.height);
-  }
-  return encoded;
-}
 
 void CompleteAsync(const void* destination, u64 generation, wgpu::MapAsyncStatus status,
                    std::string_view message) {
   const bool mapped = status == wgpu::MapAsyncStatus::Success;
   Readback readback;
-  bool written = false;
+  std::vector<std::span<u8>> written;
   {
     const std::lock_guard lock(g_async.mutex);
     if (generation != g_async.generation) return;
-    AsyncSlot& slot = g_async.slots.at(destination);
-    readback = slot.readback;
-    if (mapped && !slot.awaited.ChangedByGame()) {
-      written = WriteGuestMemory(readback, "async EFB RAM");
-      slot.awaited.Renew();
+    readback = std::exchange(g_async.slots.at(destination).readback, {});
+    if (mapped) {
+      const std::vector<u8> bytes = EncodeReadback(readback, "async EFB RAM");
+      if (!bytes.empty()) written = g_async.awaited.Deliver(readback.awaited, bytes);
     }
   }
-  // The slot is still mapping: nobody touches its buffer, and the host's hook runs without our
-  // lock.
+  // The slot is still mapping: nobody touches it, and the host's hook runs without our lock.
   if (mapped) {
     readback.buffer.Unmap();
-    if (written) NotifyGuestWrite(readback.destination, GuestSize(readback));
+    for (const std::span<u8> range : written) NotifyGuestWrite(range);
   } else if (status == wgpu::MapAsyncStatus::Error) {
     Log.report(OCHRE_LOG_WARNING, "Async EFB RAM readback mapping failed Error: {}", message);
   }
   const std::lock_guard lock(g_async.mutex);
-  if (generation == g_async.generation) g_async.slots.at(destination).state = SlotState::Idle;
+  if (generation != g_async.generation) return;
+  AsyncSlot& slot = g_async.slots.at(destination);
+  slot.readback.buffer = std::move(readback.buffer);
+  slot.state = SlotState::Idle;
 }
 
 // Gives the destination a slot, taking the one unused for longest when all are taken. Under the
 // mutex. False: every slot is busy.
-bool TakeSlot(const PendingCopy& copy, u64 size) {
+bool TakeSlot(const PendingCopy& copy) {
   static const u64 limit = AsyncSlotLimit();
   auto& slots = g_async.slots;
   const u64 clock = ++g_async.scheduleClock;
@@ -286,8 +108,6 @@ bool TakeSlot(const PendingCopy& copy, u64 size) {
     slots.erase(oldest);
   }
   slots[copy.destination].lastUse = clock;
-  // Until the first read-back arrives the game must not take what lay there for the copy.
-  std::memset(copy.destination, 0xFF, size);
   return true;
 }
 
@@ -303,21 +123,55 @@ void schedule(void* destination, u32 width, u32 height, GXTexFmt format, Texture
                    .height = height,
                    .format = format,
                    .texture = std::move(texture)};
-  const u64 size = encoded_size(format, width, height);
-  bool async = size <= kMaxAsyncBytes && !is_offscreen();
+  const std::span<u8> memory(static_cast<u8*>(destination), encoded_size(format, width, height));
   bool fresh = false;
-  if (async) {
+  {
     const std::lock_guard lock(g_async.mutex);
-    fresh = !g_async.slots.contains(destination);
-    async = TakeSlot(copy, size);
-    if (async) g_async.slots.at(destination).awaited = {destination, size};
+    copy.order = g_async.awaited.Next();
+    const bool known = g_async.slots.contains(destination);
+    if (memory.size() <= kMaxAsyncBytes && !is_offscreen() && TakeSlot(copy)) {
+      copy.awaited = g_async.awaited.Expect(memory, copy.order);
+      // Until the first one arrives the game must not take what lay there for the copy.
+      fresh = !known;
+      if (fresh) g_async.awaited.Fill(copy.awaited, 0xFF);
+      Queue(g_async.pending, std::move(copy));
+    }
   }
-  if (async && fresh) NotifyGuestWrite(destination, size);
-  Queue(async ? g_async.pending : g_flush.pending, std::move(copy));
+  if (fresh) NotifyGuestWrite(memory);
+  if (copy.texture != nullptr) QueueForFlush(std::move(copy));
+}
+
+bool HasPendingSmall(const void* destination) {
+  const std::lock_guard lock(g_async.mutex);
+  return std::ranges::any_of(g_async.pending, [&](const PendingCopy& copy) {
+    return destination == nullptr || copy.destination == destination;
+  });
+}
+
+std::vector<PendingCopy> TakePendingSmall(const void* destination) {
+  const std::lock_guard lock(g_async.mutex);
+  std::vector<PendingCopy> taken;
+  std::erase_if(g_async.pending, [&](PendingCopy& copy) {
+    if (destination != nullptr && copy.destination != destination) return false;
+    taken.push_back(std::move(copy));
+    return true;
+  });
+  return taken;
+}
+
+void WriteGuestMemory(const Readback& readback, std::span<const u8> bytes) {
+  const std::lock_guard lock(g_async.mutex);
+  g_async.awaited.Write({static_cast<u8*>(readback.destination), bytes.size()}, bytes,
+                        readback.order);
 }
 
 void seal_async_downloads() {
   const std::lock_guard lock(g_async.mutex);
+  for (PendingCopy& copy : std::exchange(g_async.late, {})) {
+    const auto newer =
+        std::ranges::find(g_async.pending, copy.destination, &PendingCopy::destination);
+    if (newer == g_async.pending.end()) g_async.pending.push_back(std::move(copy));
+  }
   for (PendingCopy& copy : g_async.pending) {
     const auto slot = g_async.slots.find(copy.destination);
     EnsureNativeTexture(copy, slot != g_async.slots.end() ? &slot->second.nativeTexture : nullptr);
@@ -330,9 +184,13 @@ void encode_async_downloads(const wgpu::CommandEncoder& encoder) {
   // Finished maps give their slots back.
   webgpu::g_instance.ProcessEvents();
   const std::lock_guard lock(g_async.mutex);
-  for (const PendingCopy& copy : g_async.sealed) {
+  for (PendingCopy& copy : g_async.sealed) {
     const auto slot = g_async.slots.find(copy.destination);
-    if (slot == g_async.slots.end() || slot->second.state != SlotState::Idle) continue;
+    if (slot == g_async.slots.end()) continue;
+    if (slot->second.state != SlotState::Idle) {
+      Queue(g_async.late, std::move(copy));
+      continue;
+    }
     if (RecordReadback(encoder, copy, "GX EFB RAM async readback", slot->second.readback)) {
       slot->second.state = SlotState::Encoded;
     }
@@ -363,8 +221,8 @@ void after_submit() {
 }
 
 void cancel() {
-  g_flush.pending.clear();
-  g_flush.downloads.clear();
+  CancelFlush();
+  const std::lock_guard lock(g_async.mutex);
   g_async.pending.clear();
 }
 
@@ -377,76 +235,7 @@ void shutdown() {
   const std::lock_guard lock(g_async.mutex);
   ++g_async.generation;
   slots.swap(g_async.slots);
-}
-
-bool has_pending(const void* destination) {
-  const auto concerns = [&](const auto& copy) { return Concerns(destination, copy.destination); };
-  return std::ranges::any_of(g_flush.pending, concerns) ||
-         std::ranges::any_of(g_flush.downloads, concerns);
-}
-
-bool prepare_downloads(const void* destination) {
-  u64 uniforms = 0;
-  bool any = false;
-  for (const PendingCopy& copy : g_flush.pending) {
-    if (!Concerns(destination, copy.destination)) continue;
-    any = true;
-    if (copy.NeedsScaling()) ++uniforms;
-  }
-  ensure_staging_space(
-      {.uniform = uniforms * staging_uniform_bytes(sizeof(tex_copy_conv::UVTransform))});
-  for (PendingCopy& copy : g_flush.pending) {
-    if (Concerns(destination, copy.destination)) EnsureNativeTexture(copy, nullptr);
-  }
-  return any;
-}
-
-void encode_downloads(const wgpu::CommandEncoder& encoder, const void* destination) {
-  if (!g_flush.downloads.empty()) {
-    Log.fatal("Attempted to encode new EFB RAM downloads before completing the previous batch");
-  }
-  std::erase_if(g_flush.pending, [&](const PendingCopy& copy) {
-    if (!Concerns(destination, copy.destination)) return false;
-    Readback readback;
-    if (RecordReadback(encoder, copy, "GX EFB RAM copy readback", readback)) {
-      g_flush.downloads.push_back(std::move(readback));
-    }
-    return true;
-  });
-}
-
-bool complete_downloads() {
-  bool succeeded = true;
-  for (const Readback& readback : g_flush.downloads) {
-    // Shared: after a time-out the callback still comes.
-    struct MapResult {
-      std::mutex mutex;
-      wgpu::MapAsyncStatus status = wgpu::MapAsyncStatus::CallbackCancelled;
-      std::string message;
-    };
-    const auto result = std::make_shared<MapResult>();
-    const wgpu::Future future = readback.buffer.MapAsync(
-        wgpu::MapMode::Read, 0, readback.buffer.GetSize(), wgpu::CallbackMode::WaitAnyOnly,
-        [result](wgpu::MapAsyncStatus status, wgpu::StringView message) {
-          const std::lock_guard lock(result->mutex);
-          result->status = status;
-          result->message = std::string_view(message).substr(0, 512);
-        });
-    const wgpu::WaitStatus wait = webgpu::g_instance.WaitAny(future, kWaitNanos);
-    const std::lock_guard lock(result->mutex);
-    if (wait == wgpu::WaitStatus::Success && result->status == wgpu::MapAsyncStatus::Success) {
-      const bool written = WriteGuestMemory(readback, "EFB RAM");
-      readback.buffer.Unmap();
-      if (written) NotifyGuestWrite(readback.destination, GuestSize(readback));
-      succeeded &= written;
-      continue;
-    }
-    Log.report(OCHRE_LOG_ERROR, "EFB RAM readback failed wait={} map={} message={}", NameOf(wait),
-               NameOf(result->status), result->message);
-    succeeded = false;
-  }
-  g_flush.downloads.clear();
-  return succeeded;
+  g_async.late.clear();
 }
 
 }  // namespace ochre::gfx::efb_ram

@@ -1,8 +1,8 @@
 // Writes framebuffer copies back into guest memory, where the console leaves them.
 //
 // Small copies are read back without waiting: recorded with a frame, written when the GPU has
-// finished it, unless the game has written there itself since. Others wait for an explicit flush
-// and are dropped when their frame is sealed.
+// finished it, unless the game has written there itself since (awaited_bytes.h). Others wait for an
+// explicit flush and are dropped when their frame is sealed.
 #pragma once
 
 #include <webgpu/webgpu_cpp.h>
@@ -32,5 +32,9 @@ bool has_pending(const void* destination);
 bool prepare_downloads(const void* destination);  // true: there is something to encode
 void encode_downloads(const wgpu::CommandEncoder& encoder, const void* destination);
 bool complete_downloads();  // waits for the GPU; false: at least one failed
+
+// All of it: the open frame's copies are in guest memory afterwards. The main thread, without the
+// GPU mutex.
+bool flush(const void* destination);
 
 }  // namespace ochre::gfx::efb_ram

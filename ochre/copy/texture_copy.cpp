@@ -86,10 +86,11 @@ void CopyTexture(void* destination, bool clear) {
   // A picture that is made once stays for long: a draw missing in it would be missed. One that is
   // made every frame heals itself.
   const u32 frame = gfx::current_frame();
-  request.persistent = !isDepth && (record.copyCount == 0 || frame - record.lastCopyFrame >= 2);
+  request.persistent = !isDepth && (record.version == 0 || frame - record.lastCopyFrame >= 2);
   gfx::resolve_pass(request);
 
-  ++record.copyCount;
+  static u64 lastVersion = 0;
+  record.version = ++lastVersion;
   record.lastCopyFrame = frame;
   record.width = width;
   record.height = height;

@@ -211,6 +211,10 @@ u32 ochre_get_decoder_thread_id();  // any thread; 0: none
 void ochre_set_stream_callback(void (*callback)(u32 id, const u8* payload, u32 size));
 // Runs the stream callback at this position of the stream.
 void ochre_stream_host_callback(u32 id, const u8* payload, u32 size);
+// Writes copies of the open frame into guest memory and waits for them: all, or the one to this
+// address. False: at least one failed. Main thread.
+bool ochre_flush_efb_copies_to_ram();
+bool ochre_flush_efb_copy_to_ram(const void* destination);
 // generation: a number that changes with the bytes, all ones = unknown. notify: the renderer wrote.
 void ochre_set_guest_write_hooks(u64 (*generation)(const void*, u64), void (*notify)(void*, u64));
 

@@ -2,6 +2,7 @@
 // define its functions themselves.
 #include <algorithm>
 
+#include "ochre/copy/efb_ram.h"
 #include "ochre/core/config.h"
 #include "ochre/core/frame_interpolation.h"
 #include "ochre/device/device.h"
@@ -62,6 +63,11 @@ void ochre_stream_host_callback(u32 id, const u8* payload, u32 size) {
   gx::fifo::write_u32(size);
   gx::fifo::write_data_bulk(payload, size);
   gx::fifo::commit();
+}
+
+bool ochre_flush_efb_copies_to_ram() { return gfx::efb_ram::flush(nullptr); }
+bool ochre_flush_efb_copy_to_ram(const void* destination) {
+  return gfx::efb_ram::flush(destination);
 }
 
 void ochre_set_guest_write_hooks(u64 (*generation)(const void*, u64), void (*notify)(void*, u64)) {

@@ -18,6 +18,10 @@ void encode_batch(const StagingSet& staging, const wgpu::CommandEncoder& encoder
 }
 
 void split_staging_batch() {
+  submit_open_batch([](const wgpu::CommandEncoder&) {});
+}
+
+void submit_open_batch(const std::function<void(const wgpu::CommandEncoder&)>& more) {
   wait_worker_idle(false);
   {
     const RendererLock lock(renderer_gpu_mutex());
@@ -27,6 +31,7 @@ void split_staging_batch() {
     std::vector<RenderPass> passes = take_passes();
     const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
     encode_batch(open_staging(), encoder, passes);
+    more(encoder);
     submit_staging_commands(encoder.Finish());
   }
   webgpu::g_instance.ProcessEvents();

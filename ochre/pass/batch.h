@@ -1,6 +1,7 @@
 // A frame that outgrows the staging buffers is submitted in several batches.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "ochre/pass/frame_record.h"
@@ -17,6 +18,8 @@ void encode_batch(const StagingSet& staging, const wgpu::CommandEncoder& encoder
 // Submits the frame recorded so far and goes on in a fresh batch on the same targets. The caller
 // must NOT hold the GPU mutex. A refused draw is decoded again after it.
 void split_staging_batch();
+// The same with more commands behind those of the frame.
+void submit_open_batch(const std::function<void(const wgpu::CommandEncoder&)>& more);
 // Makes room, submitting the frame so far if need be. Takes the mutex itself.
 void ensure_staging_space(const StagingRequest& request);
 

@@ -35,7 +35,7 @@ struct CopyTextureKeyHash {
 
 struct CopyTextureRef {
   gfx::TexturePtr texture;
-  u32 copyCount = 0;  // copies made into this record
+  u64 version = 0;  // no two pictures have the same; 0: none yet
   u32 lastCopyFrame = 0;
   u32 sampledFrame = 0;
   u32 width = 0;

@@ -34,7 +34,7 @@ TexturePtr PaletteCache::Convert(const gx::CopyTextureRef& copy, u32 gxFormat,
   conversion.lastUse = current_frame();
   // A later texture may stand at the address of one that is gone.
   const bool sameCopy = conversion.copy.lock() == copy.texture;
-  if (sameCopy && conversion.copyCount == copy.copyCount) return conversion.target;
+  if (sameCopy && conversion.version == copy.version) return conversion.target;
 
   // A frame that is not encoded yet may still sample the old colours, but it converts them itself
   // first: passes run in the order in which they were recorded.
@@ -52,10 +52,10 @@ TexturePtr PaletteCache::Convert(const gx::CopyTextureRef& copy, u32 gxFormat,
         tex_palette_conv::run(encoder, request);
       })) {
     Log.report(OCHRE_LOG_WARNING, "Dropping palette conversion without an active render pass");
-    conversion.copyCount = 0;  // no copy was ever made 0 times: convert at the next draw
+    conversion.version = 0;
     return conversion.target;
   }
-  conversion.copyCount = copy.copyCount;
+  conversion.version = copy.version;
   return conversion.target;
 }
 

@@ -36,7 +36,7 @@ class PaletteCache {
   struct Conversion {
     std::weak_ptr<TextureRef> copy;  // weak, so that the copy's texture can return to its pool
     TexturePtr target;
-    u32 copyCount = 0;  // of the copy when it was converted
+    u64 version = 0;  // of the copy when it was converted; 0: not yet
     u32 lastUse = 0;
   };
   // The copy's texture, the palette's digest, whether indices have four bits.

@@ -9,6 +9,8 @@
 #include "bridge/gx_stream.h"
 #include "bridge/tlut_memory.h"
 #include "bridge_fixture.h"
+#include "ochre/core/gpu_mutex.h"
+#include "ochre/sampling/copy_texture_cache.h"
 
 using namespace KelvaneRawBp;
 using namespace small_console;
@@ -186,6 +188,33 @@ TEST_F(BpEffects, SamplesCopiesUntilTheirMemoryChanges) {
   for (u32 i = 0; i < 128 * 128; ++i) Memory::Write16(kTexture + i * 2, 0x07E0);
   GxNotifyGuestRamDmaWrite(kTexture, 128 * 128 * 2);
   EXPECT_EQ(drawAgain(), (Color{0, 255, 0, 255}));
+}
+
+// Small copies reach guest memory frames later. That is no write of the game, which would make the
+// renderer take the picture from there: at the game's size instead of the player's.
+TEST_F(BpEffects, KeepsTheRenderersPictureWhenItsBytesArrive) {
+  CommandBytes commands;
+  commands.FlatState().FlatRectangle(0, 0, 640, 528, 0.5, 0xFF0000FF);
+  commands.Bp(kCopySource, 0)
+      .Bp(kCopySize, 15 | 15 << 10)
+      .Bp(kCopyDestination, (kTexture & 0x1FFFFFFF) >> 5);
+  Store(commands.Bp(kCopyStride, 16 / 4).Bp(kCopyExecute, kAuto | Format(4)));
+  for (u32 frame = 0; frame < 200 && Memory::Read16(kTexture) != 0xF800; ++frame) {
+    Picture();
+    CommandBytes next;
+    Store(next.FlatState().FlatRectangle(0, 0, 8, 8, 0.5, 0xFF0000FF));
+  }
+  ASSERT_EQ(Memory::Read16(kTexture), 0xF800);
+  const auto isKept = [] {
+    small_console::Finish();
+    const ochre::RendererLock lock(ochre::renderer_gpu_mutex());
+    return ochre::gx::g_copyTextures.byAddress.contains(Memory::GetPointer(kTexture, 1));
+  };
+  GxNotifyGuestRamDmaWrite(kTexture, 16 * 16 * 2);
+  EXPECT_TRUE(isKept());
+  Memory::Write16(kTexture + 64, 0x07E0);
+  GxNotifyGuestRamDmaWrite(kTexture, 16 * 16 * 2);
+  EXPECT_FALSE(isKept());
 }
 
 // An error would end the consumer, and with it the other tests.

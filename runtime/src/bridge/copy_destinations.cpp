@@ -78,6 +78,24 @@ void RememberEfbCopyDestination(u32 guestAddress, u32 bytes) {
   all.largest = std::max(all.largest, bytes);
 }
 
+void RefreshEfbCopyDestination(u32 physicalAddress, u32 bytes) {
+  CopyDestinations& all = Destinations();
+  const std::lock_guard lock(all.mutex);
+  const u64 end = u64{physicalAddress} + bytes;
+  auto copy =
+      all.copies.lower_bound(physicalAddress > all.largest ? physicalAddress - all.largest : 0);
+  for (; copy != all.copies.end() && copy->first < end; ++copy) {
+    auto& [address, record] = *copy;
+    for (u32 page = 0; page < record.digests.size(); ++page) {
+      // What else lies in a page may be the game's: its change must still be found.
+      const u64 first = u64{address} + page * kPageBytes;
+      const u64 last = std::min(first + kPageBytes, u64{address} + record.bytes);
+      if (first >= physicalAddress && last <= end)
+        record.digests[page] = CopyPageDigest(address, record.bytes, page);
+    }
+  }
+}
+
 void InvalidateEfbCopyDestinationsForRange(u32 guestAddress, u32 bytes) {
   if (bytes == 0) return;
   if (GxGpuThread::OnGpuThread())

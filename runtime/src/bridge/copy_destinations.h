@@ -10,6 +10,9 @@
 // A copy was made to this guest range. The decoding thread.
 void RememberEfbCopyDestination(u32 guestAddress, u32 bytes);
 
+// The renderer wrote the pixels of a copy there, so they are what the game has now. Any thread.
+void RefreshEfbCopyDestination(u32 physicalAddress, u32 bytes);
+
 // The range was written by something other than the processor. Takes effect behind the commands
 // submitted so far. Any thread.
 void InvalidateEfbCopyDestinationsForRange(u32 guestAddress, u32 bytes);

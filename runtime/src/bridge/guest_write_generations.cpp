@@ -61,7 +61,10 @@ u64 GuestWriteGenerationHook(const void* pointer, u64 length) {
 }
 
 void GuestWriteNotifyHook(void* pointer, u64 length) {
-  WithPhysicalAddress(pointer, length, [&](u32 physical) { Bump(physical, length); });
+  WithPhysicalAddress(pointer, length, [&](u32 physical) {
+    RefreshEfbCopyDestination(physical, static_cast<u32>(length));
+    Bump(physical, length);
+  });
 }
 
 }  // namespace

@@ -125,34 +125,77 @@ TEST_P(CopyFormats, ReachGuestMemoryAsTheConsoleWritesThem) {
   }
 }
 
-// Copies arrive frames later. What the game has written there by then is newer.
-TEST_F(Copy, LeavesAloneWhatTheGameWroteSince) {
-  const std::span<u8> rewritten = GuestMemory(8 * 8), untouched = GuestMemory(8 * 8);
+// Copies arrive frames later, into memory that the game and other copies have written since.
+TEST_F(Copy, ArriveWhereNothingNewerLies) {
   s_guestWrites = 0;
   ochre_set_guest_write_hooks(nullptr, [](void*, u64) { ++s_guestWrites; });
-  const auto copyBoth = [&](u32 writes, auto between) {
-    s_renderer->BeginFrame();
-    Fill(0, 0, 8, 8, kRed);
-    CopyTexture(rewritten.data(), 0, 0, 8, 8, GX_CTF_G8);
-    CopyTexture(untouched.data(), 0, 0, 8, 8, GX_CTF_G8);
-    between();
+  const auto copy = [&](std::span<u8> memory, u16 rows, u32 rgba) {
+    Fill(0, 0, 8, 32, rgba);
+    CopyTexture(memory.data(), 0, 0, 8, rows, GX_CTF_R8);  // 8 bytes a row
+  };
+  const auto finish = [&] {
     s_renderer->EndFrame();
-    // A few frames more than needed: the one that is left out announces nothing.
-    for (u32 frame = 0, after = 0; frame < 200 && after < 5; ++frame) {
+    for (u32 frame = 0; frame < 8; ++frame) {
       s_renderer->BeginFrame();
       s_renderer->EndFrame();
-      if (s_guestWrites >= writes) ++after;
     }
   };
-  copyBoth(3, [&] { rewritten[5] = 0x12; });  // two fillings, one copy
-  EXPECT_EQ(s_guestWrites, 3u);
+  const auto all = [](std::span<const u8> bytes, u8 value) {
+    return std::ranges::count(bytes, value) == std::ssize(bytes);
+  };
+  constexpr u32 k10 = 0x100000FF, k20 = 0x200000FF;
+
+  const std::span<u8> rewritten = GuestMemory(8 * 8), untouched = GuestMemory(8 * 8);
+  s_renderer->BeginFrame();
+  copy(rewritten, 8, k10);
+  copy(untouched, 8, k10);
+  rewritten[5] = 0x12;
+  finish();
   EXPECT_EQ(rewritten[5], 0x12);
-  EXPECT_EQ(rewritten[6], 0xFF);
-  EXPECT_EQ(untouched[5], 0);
-  copyBoth(5, [] {});
+  EXPECT_EQ(rewritten[6], 0xFF) << "the game wants its own bytes, all of them";
+  EXPECT_TRUE(all(untouched, 0x10));
+  s_renderer->BeginFrame();
+  copy(rewritten, 8, k10);
+  finish();
+  EXPECT_TRUE(all(rewritten, 0x10)) << "the next copy counts again";
+
+  // A large copy is on its way when a small one follows; the game writes behind the small one.
+  const std::span<u8> reused = GuestMemory(8 * 32);
+  s_renderer->BeginFrame();
+  copy(reused, 32, k10);
+  s_renderer->EndFrame();
+  s_renderer->BeginFrame();
+  copy(reused, 4, k20);
+  reused[200] = 0x12;
+  finish();
+  EXPECT_TRUE(all(reused.first(32), 0x20));
+  EXPECT_EQ(reused[200], 0x12);
+
+  // Two copies share 32 bytes: the second one has them, and the first one the rest.
+  const std::span<u8> shared = GuestMemory(8 * 12);
+  s_renderer->BeginFrame();
+  copy(shared, 8, k10);
+  copy(shared.subspan(32), 8, k20);
+  finish();
+  EXPECT_TRUE(all(shared.first(32), 0x10));
+  EXPECT_TRUE(all(shared.subspan(32), 0x20));
   ochre_set_guest_write_hooks(nullptr, nullptr);
-  EXPECT_EQ(std::ranges::count(rewritten, 0), std::ssize(rewritten))
-      << "the next copy counts again";
+}
+
+TEST_F(Copy, AreThereAtOnceWhenTheHostAsks) {
+  const std::span<u8> large = GuestMemory(64 * 128), small = GuestMemory(64);
+  s_renderer->BeginFrame();
+  Fill(0, 0, 64, 128, kRed);
+  CopyTexture(large.data(), 0, 0, 64, 128, GX_CTF_R8);
+  CopyTexture(small.data(), 0, 0, 8, 8, GX_CTF_G8);
+  EXPECT_TRUE(ochre_flush_efb_copy_to_ram(large.data()));
+  EXPECT_EQ(std::ranges::count(large, 0xFF), std::ssize(large));
+  EXPECT_TRUE(ochre_flush_efb_copies_to_ram());
+  EXPECT_EQ(std::ranges::count(small, 0), std::ssize(small));
+  Fill(0, 0, 8, 8, kBlue);  // the frame goes on
+  s_renderer->EndFrame();
+  EXPECT_EQ(s_renderer->FrameBuffer().At(4, 4), (Color{0, 0, 255, 255}));
+  EXPECT_EQ(s_renderer->FrameBuffer().At(12, 12), (Color{255, 0, 0, 255}));
 }
 
 // The second copy must not show in the draw that sampled the first, though the frame is encoded
@@ -202,6 +245,23 @@ TEST_F(Copy, TwoPalettesOverOneCopyOfIndices) {
   const Picture picture = s_renderer->FrameBuffer();
   EXPECT_EQ(picture.At(108, 8), (Color{255, 0, 0, 255}));
   EXPECT_EQ(picture.At(208, 8), (Color{0, 0, 255, 255}));
+}
+
+// The textures of both shapes come back from the pool each time.
+TEST_F(Copy, PalettesFollowCopiesThatTakeTurns) {
+  const std::span<u8> indices = GuestMemory(16 * 16);
+  std::vector<u8> palette(512);
+  for (u32 i = 0; i < 256; ++i) palette[2 * i] = 0x80 | i / 8 << 2;  // red as bright as the index
+  for (const u32 brightness : {0x40, 0x80, 0xC0}) {
+    s_renderer->BeginFrame();
+    Fill(0, 0, 16, 16, brightness << 24 | 0xFF);
+    CopyTexture(indices.data(), 0, 0, 16, 16, GX_CTF_R8);
+    GXBindRawTexturePalette(0, palette.data(), GX_TL_RGB5A3, 256, 1);
+    ShowTexture(indices.data(), 16, 16, GX_TF_C8, 100, 0);
+    CopyTexture(indices.data(), 0, 0, 8, 8, GX_CTF_R8);
+    s_renderer->EndFrame();
+    EXPECT_NEAR(s_renderer->FrameBuffer().At(108, 8).r, brightness, 8);
+  }
 }
 
 TEST_F(Copy, EachScreenAddressKeepsItsPicture) {
