@@ -6,7 +6,6 @@
 #include <random>
 #include <vector>
 
-#include "ochre/texture/decode_pool.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"
 
@@ -21,17 +20,15 @@ std::vector<u8> RandomBytes(size_t size) {
   return bytes;
 }
 
-void Decode(benchmark::State& state, u32 format, bool serial) {
+void Decode(benchmark::State& state, u32 format) {
   const u32 size = static_cast<u32>(state.range(0));
   const std::vector<u8> data = RandomBytes(level_bytes(*tile_layout(format), size, size));
-  t_serialDecode = serial;
   size_t output = 0;
   for (auto _ : state) {
     const ConvertedTexture texture = convert_texture(format, size, size, 1, data);
     output = texture.data.size();
     benchmark::DoNotOptimize(texture.data.data());
   }
-  t_serialDecode = false;
   state.SetBytesProcessed(static_cast<s64>(state.iterations() * output));
 }
 
@@ -49,10 +46,8 @@ void Copy(benchmark::State& state, u32 texelBytes) {
 // The mipmap check runs after every decoded chain.
 void DecodeMips(benchmark::State& state) {
   std::vector<u8> data = RandomBytes(512 * 512);
-  t_serialDecode = true;
   for (auto _ : state)
     benchmark::DoNotOptimize(convert_texture(GX_TF_CMPR, 512, 512, 8, data).hasArbitraryMips);
-  t_serialDecode = false;
 }
 BENCHMARK(DecodeMips);
 
@@ -70,15 +65,12 @@ const bool s_registered = [] {
         ->Arg(128)
         ->Arg(1024);
   }
-  for (const bool serial : {true, false}) {
-    for (const auto& format : kFormats) {
-      benchmark::RegisterBenchmark(
-          (std::string(serial ? "OneThread/" : "AllThreads/") + format.name).c_str(), Decode,
-          format.format, serial)
-          ->Arg(128)
-          ->Arg(1024)
-          ->UseRealTime();
-    }
+  for (const auto& format : kFormats) {
+    benchmark::RegisterBenchmark((std::string("Decode/") + format.name).c_str(), Decode,
+                                 format.format)
+        ->Arg(128)
+        ->Arg(1024)
+        ->UseRealTime();
   }
   return true;
 }();

@@ -72,12 +72,11 @@ void GXSetTexCopyDst(u16 width, u16 height, GXTexFmt format, bool halfSize) {
   g_gxState.texCopyMipmap = halfSize;
 }
 
-void GXSetDispCopyFrame2Field(u32 mode) { g_gxState.dispCopyFrame2Field = mode & 3; }
+void GXSetDispCopyFrame2Field(u32) {}  // copies to the screen are whole pictures
 
 void GXSetCopyClamp(u32 clamp) { g_gxState.copyClamp = clamp & 3; }
 
 u32 GXSetDispCopyYScale(f32 scale) {
-  g_gxState.dispCopyYScale = scale;
   const u32 value = ScaleRegister(scale);
   WriteRegister(0x4E, value);
   return LineCount(g_gxState.dispCopySrc[3], value);
@@ -91,7 +90,6 @@ void GXSetCopyClear(GXColor color, u32 depth) {
 
 void GXSetCopyFilter(bool antialias, const u8 samplePattern[12][2], bool verticalFilter,
                      const u8 filter[7]) {
-  g_gxState.copyAntialias = antialias;
   g_gxState.copyVerticalFilter = verticalFilter;
   auto& pattern = g_gxState.copySamplePattern;
   if (!antialias) {
@@ -111,7 +109,6 @@ void GXSetCopyFilter(bool antialias, const u8 samplePattern[12][2], bool vertica
 }
 
 void GXSetDispCopyGamma(u32 gamma) {
-  g_gxState.dispCopyGamma = gamma & 3;
   u32& control = g_gxState.bpRegs[0x52];
   control = (control & ~0x180u) | (gamma & 3) << 7;
 }

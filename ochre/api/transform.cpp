@@ -99,8 +99,6 @@ void GXSetViewportJitter(f32 left, f32 top, f32 width, f32 height, f32 nearZ, f3
 void GXGetViewportv(f32* values) { std::copy_n(g_shadow.viewport.begin(), 6, values); }
 
 void GXSetZScaleOffset(f32 scale, f32 offset) {
-  fifo::drain();
-  g_gxState.zScaleOffset = {scale, offset};
   fifo::write_xf_header(fifo::kXfViewport + 2, 1);
   fifo::write_f32(offset * kMaxDepth);
   fifo::write_xf_header(fifo::kXfViewport + 5, 1);

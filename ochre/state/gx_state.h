@@ -56,9 +56,7 @@ struct GXState {
   std::array<ColorChannelState, 4> colorChannelState{};
   std::array<Light, 8> lights{};
   u32 lightsEpoch = 0;  // changes with `lights`
-  u32 xfReg1000 = 0;
-  u32 dualTexReg = 0;  // bit 0: post-transform matrices are on
-  std::array<f32, 2> zScaleOffset{1, 0};
+  u32 dualTexReg = 0;   // bit 0: post-transform matrices are on
 
   // ---- Rasteriser ----
   u32 cullMode = GX_CULL_BACK;
@@ -70,7 +68,6 @@ struct GXState {
 
   // The counts are stored as the registers give them and may exceed the records: clamp when
   // copying.
-  u8 numChans = 0;
   u8 numIndStages = 0;
   u8 numTevStages = 0;
   u8 numTexGens = 0;
@@ -82,7 +79,6 @@ struct GXState {
   std::array<Vec4, 4> kcolors{};
   std::array<IndStage, kMaxIndStages> indStages{};
   std::array<IndTexMtx, 3> indTexMtxs{};
-  u8 indTexMask = 0;
 
   // ---- Pixel engine ----
   u32 blendMode = GX_BM_NONE;
@@ -96,7 +92,6 @@ struct GXState {
   bool alphaUpdate = true;
   s32 dstAlpha = 0;  // -1: off
   u32 pixelFormat = GX_PF_RGB8_Z24;
-  u32 zFormat = 0;
   bool zCompLoc = false;  // depth is compared before texturing
   u32 zTexOp = GX_ZT_DISABLE;
   u32 zTexFormat = 0;
@@ -105,9 +100,6 @@ struct GXState {
   FogState fog;
   std::array<u32, 6> fogRange{};  // raw registers; bit 10 of the first switches the adjustment on
   std::array<u16, 4> boundingBox{1023, 0, 1023, 0};  // left, right, top, bottom
-  u32 fieldMask = 0;
-  u32 fieldMode = 0;
-  u32 bpReg58 = 0;
 
   // ---- Viewport and scissor (viewport_mapping.h) ----
   u32 viewportPolicy = 0;
@@ -142,14 +134,10 @@ struct GXState {
   bool texCopyMipmap = false;  // half size, box filtered
   u16 dispCopyWidth = 640;
   u16 dispCopyHeight = 480;
-  f32 dispCopyYScale = 1;
-  u32 dispCopyGamma = GX_GM_1_0;
-  bool copyAntialias = false;
   bool copyVerticalFilter = false;
   std::array<std::array<u8, 2>, 12> copySamplePattern{};
   std::array<u8, 7> copyVFilter{};
   u32 copyClamp = 0;
-  u32 dispCopyFrame2Field = 0;
 
   // ---- Change tracking ----
   bool stateDirty = true;

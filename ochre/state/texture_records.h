@@ -6,8 +6,6 @@
 namespace ochre::gx {
 
 struct TlutSlot {
-  u32 loadWord = 0;       // the load-source register at the last load
-  u16 loadedEntries = 0;  // of that load
   const void* data = nullptr;
   u32 format = 0;  // GXTlutFmt
   u16 count = 0;

@@ -65,8 +65,6 @@ struct TexCoordScale {
   u16 sizeT = 0;
   u8 biasS = 0;
   u8 biasT = 0;
-  u8 cylWrapS = 0;
-  u8 cylWrapT = 0;
   u8 lineOffset = 0;
   u8 pointOffset = 0;
 };
@@ -79,17 +77,12 @@ struct IndTexMtx {
 };
 
 struct FogState {
-  u32 type = 0;  // GXFogType
-  f32 a = 0;
-  f32 b = 0.5f;
-  f32 c = 0;
-  u32 aBits = 0;  // float bits of `a` before its exponent is applied
-  Vec4 color{};
-  u32 rawA = 0;  // the registers as written
-  u32 rawBMagnitude = 0;
-  u32 rawBShift = 0;
+  u32 type = 0;   // GXFogType
+  u32 aBits = 0;  // of a float, before it is scaled by the shift
   u32 bMagnitude = 1;
   u32 bShift = 1;
+  f32 c = 0;
+  Vec4 color{};
 };
 
 }  // namespace ochre::gx

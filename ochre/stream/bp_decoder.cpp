@@ -41,7 +41,6 @@ u32 Shadow(u32 address) { return g_gxState.bpRegs[address] & kAllBits; }
 void SetGeneralMode(Bits value) {
   constexpr u32 kCullModes[] = {GX_CULL_NONE, GX_CULL_BACK, GX_CULL_FRONT, GX_CULL_ALL};
   g_gxState.numTexGens = u8(value(0, 4));
-  g_gxState.numChans = u8(value(4, 3));
   g_gxState.numTevStages = u8(value(10, 4) + 1);
   g_gxState.cullMode = kCullModes[value(14, 2)];
   g_gxState.numIndStages = u8(value(16, 3));
@@ -64,13 +63,11 @@ void SetTexCoordScale(u32 address, Bits value) {
   if (address % 2 == 0) {
     scale.sizeS = u16(value(0, 16));
     scale.biasS = value[16];
-    scale.cylWrapS = value[17];
     scale.lineOffset = value[18];
     scale.pointOffset = value[19];
   } else {
     scale.sizeT = u16(value(0, 16));
     scale.biasT = value[16];
-    scale.cylWrapT = value[17];
   }
   mark_dirty();
 }
@@ -261,7 +258,6 @@ void SetDestinationAlpha(Bits value) {
 
 void SetPixelControl(Bits value) {
   g_gxState.pixelFormat = DecodePixelFormat(value, Bits(Shadow(0x42)));
-  g_gxState.zFormat = value(3, 3);
   g_gxState.zCompLoc = value[6];
   mark_pipeline_changed();
 }
@@ -273,36 +269,12 @@ void SetAlphaCompare(Bits value) {
 
 // ---- Fog ----
 
-void ComputeFogA() {
-  FogState& fog = g_gxState.fog;
-  fog.a = std::ldexp(std::bit_cast<f32>(fog.aBits), s32(fog.bShift));
-}
-
-void ComputeFogB() {
-  // Slightly below 2^-23, as the console's library scales it the other way.
-  constexpr f32 kMagnitudeScale = std::bit_cast<f32>(0x33FFFFC4);
-  FogState& fog = g_gxState.fog;
-  fog.b = std::ldexp(f32(fog.bMagnitude) * kMagnitudeScale, s32(fog.bShift) - 1);
-}
-
 void SetFog(u32 address, Bits value) {
   FogState& fog = g_gxState.fog;
   switch (address) {
-    case 0xEE:
-      fog.rawA = value.Value();
-      fog.aBits = value.Value() << 12;
-      ComputeFogA();
-      return mark_dirty();
-    case 0xEF:
-      fog.rawBMagnitude = fog.bMagnitude = value.Value();
-      ComputeFogB();
-      return mark_dirty();
-    case 0xF0:
-      fog.rawBShift = value.Value();
-      fog.bShift = value(0, 5);
-      ComputeFogA();
-      ComputeFogB();
-      return mark_dirty();
+    case 0xEE: fog.aBits = value.Value() << 12; return mark_dirty();
+    case 0xEF: fog.bMagnitude = value.Value(); return mark_dirty();
+    case 0xF0: fog.bShift = value(0, 5); return mark_dirty();
     case 0xF1:
       fog.c = std::bit_cast<f32>(value(0, 20) << 12);
       fog.type = value(21, 3) | (value[20] ? 8 : 0);
@@ -316,11 +288,7 @@ void SetFog(u32 address, Bits value) {
 // ---- Framebuffer copies ----
 
 // A setting that equals the default is as good as none.
-void RefreshCopyFilterFlags() {
-  constexpr std::array<u8, 2> kCentre{kNeutralCopySample, kNeutralCopySample};
-  g_gxState.copyAntialias = false;
-  for (const auto& sample : g_gxState.copySamplePattern)
-    g_gxState.copyAntialias |= sample != kCentre;
+void RefreshCopyFilterFlag() {
   g_gxState.copyVerticalFilter = g_gxState.copyVFilter != kNeutralCopyFilter;
 }
 
@@ -329,20 +297,17 @@ void SetSamplePattern(u32 index, Bits value) {
     const u32 coordinate = index * 6 + i;
     g_gxState.copySamplePattern[coordinate / 2][coordinate % 2] = u8(value(4 * i, 4));
   }
-  RefreshCopyFilterFlags();
 }
 
 void SetCopyFilter(u32 first, u32 count, Bits value) {
   for (u32 i = 0; i < count; ++i) g_gxState.copyVFilter[first + i] = u8(value(6 * i, 6));
-  RefreshCopyFilterFlags();
+  RefreshCopyFilterFlag();
 }
 
 void SetCopyControl(Bits value) {
   g_gxState.copyClamp = value(0, 2);
   g_gxState.texCopyFmt = value(3, 4);
-  g_gxState.dispCopyGamma = value(7, 2);
   g_gxState.texCopyMipmap = value[9];
-  g_gxState.dispCopyFrame2Field = value(12, 2);
 }
 
 void SetCopyRegister(u32 address, Bits value) {
@@ -356,9 +321,6 @@ void SetCopyRegister(u32 address, Bits value) {
       g_gxState.dispCopySrc[3] = value(10, 10) + 1;
       return;
     case 0x4D: g_gxState.dispCopyWidth = u16(value(0, 10) * 16); return;
-    case 0x4E:
-      if (value(0, 9) != 0) g_gxState.dispCopyYScale = 256.0f / f32(value(0, 9));
-      return;
     case 0x4F:
       g_gxState.clearColor[0] = value.Unit(0);
       g_gxState.clearColor[3] = value.Unit(8);
@@ -382,13 +344,6 @@ void SetCopyRegister(u32 address, Bits value) {
 }
 
 // ---- Textures ----
-
-void LoadTlut(Bits value) {
-  const u32 name = value(0, 10);
-  if (name >= kTlutCount) return;
-  g_gxState.tluts[name].loadWord = g_gxState.bpRegs[0x64];
-  g_gxState.tluts[name].loadedEntries = u16(value(10, 10) + 1);
-}
 
 void SetTexMapRegister(u32 address, u32 word) {
   using enum TexMapRegister;
@@ -440,7 +395,6 @@ void ApplyRegister(u32 address, u32 word) {
   }
   switch (address) {
     case 0x00: return SetGeneralMode(value);
-    case 0x0F: g_gxState.indTexMask = u8(value(0, 8)); return mark_dirty();
     case 0x20:
     case 0x21: return ApplyScissor();
     case 0x22: return SetLineAndPointSize(value);
@@ -451,15 +405,11 @@ void ApplyRegister(u32 address, u32 word) {
     case 0x41: return SetBlendMode(value);
     case 0x42: return SetDestinationAlpha(value);
     case 0x43: return SetPixelControl(value);
-    case 0x44: g_gxState.fieldMask = value(0, 2); return;
-    case 0x58: g_gxState.bpReg58 = word; return;
     case 0x59: return SetScissorOffset(value);
-    case 0x65: return LoadTlut(value);
     case kInvalidateTextures:
       trace_texture_invalidation(value.Value());
       invalidate_static_texture_cache();
       return mark_dirty();
-    case 0x68: g_gxState.fieldMode = value(0, 1); return;
     case 0xF3: return SetAlphaCompare(value);
     case 0xF4: g_gxState.zTexBias = value.Value(); return mark_pipeline_changed();
     case 0xF5:

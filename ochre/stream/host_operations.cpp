@@ -111,8 +111,6 @@ Step BindTlut(ByteReader& reader) {
   bound.version = reader.Read32();
   if (name >= kTlutCount) return Step::Next;
   TlutSlot& slot = g_gxState.tluts[name];
-  bound.loadWord = slot.loadWord;
-  bound.loadedEntries = slot.loadedEntries;
   bound.flags = slot.flags & ~kTexObjRawBinding;
   slot = bound;
   mark_dirty();

@@ -163,8 +163,6 @@ void BuildProjection() {
 
 void WriteRegister(u32 address, u32 value) {
   switch (address) {
-    case kXfRegisters: g_gxState.xfReg1000 = value; return;
-    case kXfNumChans: g_gxState.numChans = u8(value); return mark_dirty();
     case kXfAmbientColor0:
     case kXfAmbientColor0 + 1:
       return SetChannelColor(&ColorChannelState::ambColor, address - kXfAmbientColor0, value);

@@ -2,7 +2,6 @@
 
 #include <immintrin.h>
 
-#include <atomic>
 #include <cmath>
 #include <condition_variable>
 #include <deque>
@@ -12,7 +11,6 @@
 #include <vector>
 
 #include "ochre/core/log.h"
-#include "ochre/texture/decode_pool.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"
 #include "platform/thread.h"
@@ -127,7 +125,6 @@ class ArbitraryMipChecker {
   void Work() {
     platform::NameCurrentThread("Mipmap check");
     platform::SetCurrentThreadPriority(platform::ThreadPriority::BelowNormal);
-    t_serialDecode = true;
     std::unique_lock lock(mutex_);
     for (;;) {
       wake_.wait(lock, [this] { return stop_ || !jobs_.empty(); });
@@ -189,14 +186,9 @@ bool arb_mip_check(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data) {
     const u64 texels = u64{stored.width} * stored.height;
     std::swap(current, previous);
     if (current.size() < texels * 4) current = ByteBuffer(texels * 4);
-    std::atomic<u64> total{0};
-    parallel_for_rows(stored.height, texels / kDecodedTexelsPerWork, [&](u32 first, u32 last) {
-      u64 sum = 0;
-      for (u32 y = first; y < last; ++y) {
-        sum += HalveAndCompareRow(reference, stored, current.data(), y);
-      }
-      total += sum;
-    });
+    u64 total = 0;
+    for (u32 y = 0; y < stored.height; ++y)
+      total += HalveAndCompareRow(reference, stored, current.data(), y);
     // Root mean square difference, from the channel range to percent.
     score += static_cast<f32>(std::sqrt(static_cast<f64>(total) / static_cast<f64>(texels * 4)) *
                               0.390625);

@@ -50,7 +50,6 @@ struct Run {
 }  // namespace
 
 std::atomic<bool> g_parallelTextureDecode{ParallelDecodeWanted()};
-thread_local bool t_serialDecode = false;
 
 u32 DecodePool::WorkerCountFor(u32 hardwareThreads) {
   return std::min(std::max(hardwareThreads, 2u) / 2, 6u);
@@ -106,7 +105,7 @@ void DecodePool::run(u32 count, const RowWork& work) {
 }
 
 void parallel_for_rows(u32 rows, u64 workSize, const RowWork& work) {
-  if (rows >= 2 && workSize >= kMinParallelWork && !t_serialDecode && g_parallelTextureDecode) {
+  if (rows >= 2 && workSize >= kMinParallelWork && g_parallelTextureDecode) {
     DecodePool::instance().run(rows, work);
   } else {
     work(0, rows);

@@ -1,4 +1,7 @@
 // A few threads that help the caller with one large image operation at a time.
+//
+// Filters are worth it. Decoding is not: a texture of 1024x1024, the console's largest, takes 0.06
+// to 0.3 ms on one thread, and no less on five.
 #pragma once
 
 #include <atomic>
@@ -15,15 +18,8 @@ namespace ochre::gfx {
 
 // Smaller operations cost less than handing them over. Counts texels of an ordinary image filter.
 inline constexpr u64 kMinParallelWork = 16384;
-// How many texels the vector loops of decoding do in the time that a filter takes for one.
-// Measured: a texture of 1024x1024, the console's largest, decodes in 0.06 to 0.3 ms on one thread,
-// and no faster on five. Only larger images are worth sharing.
-inline constexpr u64 kDecodedTexelsPerWork = 128;
-
-// Whether decoding may use other threads at all; the player can switch it while frames run.
+// Whether other threads may be used at all; the player can switch it while frames run.
 extern std::atomic<bool> g_parallelTextureDecode;
-// Keeps the calling thread from using them.
-extern thread_local bool t_serialDecode;
 
 // Work on the rows [first, end).
 using RowWork = std::function<void(u32 first, u32 end)>;

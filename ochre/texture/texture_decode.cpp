@@ -1,15 +1,12 @@
 #include "ochre/texture/texture_decode.h"
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 #include <vector>
 
 #include "ochre/core/log.h"
 #include "ochre/texture/arbitrary_mips.h"
-#include "ochre/texture/decode_pool.h"
 #include "ochre/texture/tile_decoders.h"
 #include "ochre/texture/tile_layout.h"
 
@@ -18,19 +15,14 @@ namespace {
 
 constexpr Module Log{"ochre::gfx"};
 
-// Marks the parallel half of a verification: it splits small textures too.
-thread_local bool t_verifyParallelOnly = false;
-
 // One level, one row of tiles after the other.
 template <class Decoder>
-void DecodeTileRows(const u8* source, u8* out, u32 width, u32 height, u32 firstRow, u32 endRow) {
+void DecodeLevel(const u8* source, u8* out, u32 width, u32 height) {
   constexpr u32 kAcross = Decoder::kTileWidth, kDown = Decoder::kTileHeight;
-  const u32 tilesAcross = (width + kAcross - 1) / kAcross;
   const size_t pitch = size_t{width} * Decoder::kTexelBytes;
-  source += size_t{firstRow} * tilesAcross * Decoder::kTileBytes;
-  for (u32 row = firstRow; row < endRow; ++row) {
-    u8* rowOut = out + size_t{row} * kDown * pitch;
-    const u32 rows = std::min(kDown, height - row * kDown);
+  for (u32 top = 0; top < height; top += kDown) {
+    u8* rowOut = out + top * pitch;
+    const u32 rows = std::min(kDown, height - top);
     for (u32 x = 0; x < width; x += kAcross, source += Decoder::kTileBytes) {
       u8* tileOut = rowOut + size_t{x} * Decoder::kTexelBytes;
       if (rows == kDown && x + kAcross <= width) {
@@ -59,11 +51,7 @@ ByteBuffer DecodeTiled(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data) {
   u8* out = result.data();
   for (u32 level = 0; level < mipCount; ++level) {
     const u32 w = mip_size(width, level), h = mip_size(height, level);
-    const u32 tileRows = (h + Decoder::kTileHeight - 1) / Decoder::kTileHeight;
-    const u64 work = u64{w} * h / (t_verifyParallelOnly ? 1 : kDecodedTexelsPerWork);
-    parallel_for_rows(tileRows, work, [=](u32 first, u32 end) {
-      DecodeTileRows<Decoder>(source, out, w, h, first, end);
-    });
+    DecodeLevel<Decoder>(source, out, w, h);
     source += level_bytes({Decoder::kTileWidth, Decoder::kTileHeight, Decoder::kTileBytes}, w, h);
     out += size_t{w} * h * Decoder::kTexelBytes;
   }
@@ -129,33 +117,6 @@ std::optional<u64> RequiredTextureDataSize(u32 gxFormat, u32 width, u32 height, 
   return total;
 }
 
-// Decodes the same data with one thread and with all, and counts differences.
-void VerifyDecoding(const TextureFormat& format, u32 width, u32 height, u32 mipCount,
-                    ArrayRef<u8> data) {
-  static const bool wanted = std::getenv("OXBARROW_OCHRE_TEXTURE_DECODE_VERIFY") != nullptr;
-  static std::atomic<u32> checked{0}, mismatched{0};
-  if (!wanted || t_serialDecode || !g_parallelTextureDecode ||
-      u64{width} * height < kMinParallelWork) {
-    return;
-  }
-  const std::vector<u8> copy(data.begin(), data.end());
-  t_serialDecode = true;
-  const ByteBuffer serial = format.decode(width, height, mipCount, copy);
-  t_serialDecode = false;
-  t_verifyParallelOnly = true;
-  const ByteBuffer parallel = format.decode(width, height, mipCount, copy);
-  t_verifyParallelOnly = false;
-
-  const bool equal = serial.size() == parallel.size() &&
-                     std::memcmp(serial.data(), parallel.data(), serial.size()) == 0;
-  const u32 mismatches = equal ? mismatched.load() : ++mismatched;
-  const u32 count = ++checked;
-  if (equal && (count & 63) != 1) return;
-  Log.report(OCHRE_LOG_INFO,
-             "[texture-decode-verify] checked={} mismatched={} last={}x{} format={} mips={}", count,
-             mismatches, width, height, format.gxFormat, mipCount);
-}
-
 }  // namespace
 
 u32 full_mip_count(u32 width, u32 height) {
@@ -203,7 +164,6 @@ ConvertedTexture convert_texture(u32 gxFormat, u32 width, u32 height, u32 mipCou
 
   ConvertedTexture result;
   result.data = format.decode(width, height, mipCount, data);
-  VerifyDecoding(format, width, height, mipCount, data);
   const bool indices = is_palette_format(gxFormat);
   result.format = indices ? wgpu::TextureFormat::R16Sint : wgpu::TextureFormat::RGBA8Unorm;
   result.width = width;

@@ -1,6 +1,5 @@
 // Turns the console's texture data into bytes that the GPU takes: RGBA8 colours, or 16-bit palette
-// indices for the colour-indexed formats. Pure; any thread. Large levels are shared with
-// DecodePool.
+// indices for the colour-indexed formats. Pure; any thread.
 //
 // Bad data never stops the program: it gives a warning and as many levels as are whole. A format
 // that does not exist is fatal.

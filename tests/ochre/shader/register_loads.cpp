@@ -123,9 +123,9 @@ void WriteTexCoords(CommandBytes& out, const GXState& state) {
     else
       indexB |= tcg.mtx << (6 * (i - 4));
     const gx::TexCoordScale& scale = state.texCoordScales[i];
-    out.Bp(static_cast<u8>(0x30 + 2 * i), scale.sizeS | scale.biasS << 16 | scale.cylWrapS << 17 |
-                                              scale.lineOffset << 18 | scale.pointOffset << 19);
-    out.Bp(static_cast<u8>(0x31 + 2 * i), scale.sizeT | scale.biasT << 16 | scale.cylWrapT << 17);
+    out.Bp(static_cast<u8>(0x30 + 2 * i),
+           scale.sizeS | scale.biasS << 16 | scale.lineOffset << 18 | scale.pointOffset << 19);
+    out.Bp(static_cast<u8>(0x31 + 2 * i), scale.sizeT | scale.biasT << 16);
   }
   out.Cp(0x30, indexA).Cp(0x40, indexB);
   out.Xf(0x1012, {state.dualTexReg}).Xf(0x103F, {state.numTexGens});

@@ -20,10 +20,10 @@ using namespace ochre::gx::fifo;
 constexpr u32 kVertexSize = 3;
 
 // Vertices of three bytes, numbered so that they can be told apart.
-CommandBytes Draw(u8 opcode, u16 count) {
+CommandBytes Draw(u8 opcode, u16 count, u32 vertexSize = kVertexSize) {
   CommandBytes bytes;
   bytes.U8(opcode).U16(count);
-  for (u32 i = 0; i < count * kVertexSize; ++i) bytes.U8(u8(i));
+  for (u32 i = 0; i < count * vertexSize; ++i) bytes.U8(u8(i));
   return bytes;
 }
 
@@ -113,6 +113,19 @@ TEST_F(DrawTest, MergesDrawsWithoutAChangeBetween) {
   }
 }
 
+// The register's field can name eight types of colour, of which the console documents six.
+TEST_F(DrawTest, EveryTypeOfColourHasASize) {
+  constexpr u32 kSizes[] = {2, 3, 4, 2, 3, 4, 4, 4};
+  for (u32 type = 0; type < 8; ++type) {
+    Decode(CommandBytes()
+               .Cp(0x50, GX_DIRECT << 9 | GX_DIRECT << 13)
+               .Cp(0x70, GX_POS_XYZ | GX_U8 << 1 | GX_CLR_RGBA << 13 | type << 14));
+    const CommandBytes draw = Draw(0x90, 3, 3 + kSizes[type]);
+    EXPECT_EQ(Decode(draw), draw.size()) << type;
+    EXPECT_EQ(g_renderer.draws.back().vertRange.size, 3 * (3 + kSizes[type])) << type;
+  }
+}
+
 TEST_F(DrawTest, StopsMergingWhereIndicesEnd) {
   Decode(Draw(0x90, 65532));
   Decode(Draw(0x90, 4));
@@ -167,7 +180,7 @@ TEST_F(DrawTest, ReportsTruncatedAndPositionlessDraws) {
   const CommandBytes colours = CommandBytes().U8(0x90).U16(3).U32(0).U32(0).U32(0).Bp(0x44, 2);
   EXPECT_EQ(Decode(colours), colours.size());
   EXPECT_TRUE(g_renderer.Logged("no position attribute"));
-  EXPECT_EQ(g_gxState.fieldMask, 2);  // decoding went on behind the draw
+  EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 2);  // decoding went on behind the draw
   EXPECT_TRUE(g_renderer.draws.empty());
 }
 

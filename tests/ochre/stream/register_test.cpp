@@ -40,7 +40,7 @@ TEST_F(RegisterTest, MarksExactlyWhatChanged) {
       {"vertex descriptor", CommandBytes().Cp(0x50, 1 << 9), Mark::Epoch, Mark::None},
       {"array stride", CommandBytes().Cp(0xB0, 12), Mark::Epoch, Mark::None},
       {"unknown CP register", CommandBytes().Cp(0x20, 12), Mark::None, Mark::None},
-      {"channel count", CommandBytes().Xf(0x1009, {1}), Mark::Dirty, Mark::None},
+      {"channel count", CommandBytes().Xf(0x1009, {1}), Mark::None, Mark::None},
       {"texture generators", CommandBytes().Xf(0x103F, {1}), Mark::Epoch, Mark::None},
       {"matrix", CommandBytes().XfFloats(0, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}), Mark::Dirty,
        Mark::Dirty},
@@ -55,16 +55,16 @@ TEST_F(RegisterTest, MarksExactlyWhatChanged) {
 
 TEST_F(RegisterTest, KnowsWhenARepeatedRegisterIsNoRepetition) {
   const CommandBytes descriptor = CommandBytes().Cp(0x50, 1 << 9);
-  const CommandBytes channels = CommandBytes().Xf(0x1009, {1});
+  const CommandBytes generators = CommandBytes().Xf(0x103F, {1});
   const CommandBytes indices = CommandBytes().Xf(0x1018, {3});
-  for (const CommandBytes& bytes : {descriptor, channels, indices})
+  for (const CommandBytes& bytes : {descriptor, generators, indices})
     EXPECT_NE(MarkOf(bytes), Mark::None);
 
   reset_cp_register_cache();
   EXPECT_EQ(MarkOf(descriptor), Mark::Epoch);
-  MarkOf(CommandBytes().Bp(0x00, 2 << 4));  // the other register of the same count
-  EXPECT_EQ(MarkOf(channels), Mark::Dirty);
-  EXPECT_EQ(g_gxState.numChans, 1);
+  MarkOf(CommandBytes().Bp(0x00, 2));  // the other register of the same count
+  EXPECT_EQ(MarkOf(generators), Mark::Epoch);
+  EXPECT_EQ(g_gxState.numTexGens, 1);
   MarkOf(CommandBytes().Cp(0x30, 6));
   EXPECT_EQ(MarkOf(indices), Mark::Epoch);
   EXPECT_EQ(g_gxState.currentPnMtx, 1);
@@ -235,11 +235,11 @@ TEST_F(RegisterTest, StopsAtWhatItCannotRead) {
   };
   for (const Case& c : cases) {
     EXPECT_EQ(Decode(c.bytes), c.bytes.size()) << c.name;
-    EXPECT_EQ(g_gxState.fieldMask, 0) << c.name;
+    EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 0) << c.name;
     EXPECT_FALSE(dispatch_pending_host_callback()) << c.name;
   }
   Decode(CommandBytes().U8(0x18).U8(0xFF).Bp(0x44, 3));  // unknown opcodes are stepped over
-  EXPECT_EQ(g_gxState.fieldMask, 3);
+  EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 3);
 }
 
 }  // namespace

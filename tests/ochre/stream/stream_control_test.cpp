@@ -40,7 +40,7 @@ TEST_F(StreamControlTest, RunsCallbacksBetweenTheirNeighbours) {
     EXPECT_EQ(size, 1);
     EXPECT_EQ(payload[0], 0x77);
     s_callbacks.push_back(id);
-    s_fieldMaskInCallback = g_gxState.fieldMask;
+    s_fieldMaskInCallback = (g_gxState.bpRegs[0x44] & 0xFF);
   });
   write_bp(0x44000001);
   WriteCallback(5);
@@ -48,7 +48,7 @@ TEST_F(StreamControlTest, RunsCallbacksBetweenTheirNeighbours) {
   drain();
   EXPECT_EQ(s_callbacks, std::vector<u32>{5});
   EXPECT_EQ(s_fieldMaskInCallback, 1);
-  EXPECT_EQ(g_gxState.fieldMask, 2);
+  EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 2);
 }
 
 // Whatever waits inside the decoder may run guest code, which writes commands and drains them.
@@ -56,19 +56,19 @@ TEST_F(StreamControlTest, SurvivesWritersThatInterruptDecoding) {
   set_host_callback([](u32 id, const u8*, u32) {
     for (u32 i = 0; i < 100'000; ++i) write_bp(0x44000001);  // makes the buffer move
     if (id == 1) drain();
-    EXPECT_EQ(g_gxState.fieldMask, id == 1 ? 1 : 0);
+    EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), id == 1 ? 1 : 0);
   });
   WriteCallback(1);
   write_bp(0x44000000);
   drain();
-  EXPECT_EQ(g_gxState.fieldMask, 0);
+  EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 0);
   EXPECT_EQ(get_buffer_size(), 0);
 
   WriteCallback(2);  // this one leaves its bytes for the next drain
   drain();
   EXPECT_EQ(get_buffer_size(), 500'000);
   drain();
-  EXPECT_EQ(g_gxState.fieldMask, 1);
+  EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 1);
 }
 
 TEST_F(StreamControlTest, KeepsBytesWhenDecodingFails) {
@@ -83,7 +83,7 @@ TEST_F(StreamControlTest, KeepsBytesWhenDecodingFails) {
   EXPECT_EQ(get_buffer_size(), 12 + 5);
   s_fails = false;
   drain();
-  EXPECT_EQ(g_gxState.fieldMask, 3);
+  EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 3);
 }
 
 TEST_F(StreamControlTest, RecordsDisplayListsThatNeverMisalign) {
@@ -166,7 +166,7 @@ TEST_F(StreamControlTest, HandsOverWholeDrawsOnly) {
 
   GXApplyBPReg(0x44, 2);
   fifo::sync();
-  EXPECT_EQ(g_gxState.fieldMask, 2);
+  EXPECT_EQ((g_gxState.bpRegs[0x44] & 0xFF), 2);
 }
 
 TEST(StreamQueueTest, KeepsOrderAndBlocksWhenFull) {

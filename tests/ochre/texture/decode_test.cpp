@@ -157,17 +157,6 @@ TEST(TextureDecode, EveryFormatGivesTheBytesOfATexelwiseDecoder) {
   }
 }
 
-TEST(TextureDecode, ThreadsShareALargeLevelWithoutADifference) {
-  for (const u32 format : {GX_TF_CMPR, GX_TF_C4, GX_TF_RGBA8}) {
-    const std::vector<u8> data = RandomBytes(ChainBytes(format, 2045, 1037, 2), format);
-    const ConvertedTexture shared = convert_texture(format, 2045, 1037, 2, data);
-    t_serialDecode = true;
-    const ConvertedTexture alone = convert_texture(format, 2045, 1037, 2, data);
-    t_serialDecode = false;
-    EXPECT_TRUE(std::ranges::equal(ArrayRef<u8>(shared.data), ArrayRef<u8>(alone.data))) << format;
-  }
-}
-
 // The block encoding is where a wrong comparison hides behind random data: equal colours count as
 // "not greater".
 TEST(TextureDecode, CmprBlockWithEqualColoursHasATransparentEntry) {
