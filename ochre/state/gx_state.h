@@ -68,6 +68,7 @@ struct GXState {
 
   // The counts are stored as the registers give them and may exceed the records: clamp when
   // copying.
+  u8 numChans = 0;  // for traces: shaders know by their stages which ones they need
   u8 numIndStages = 0;
   u8 numTevStages = 0;
   u8 numTexGens = 0;

@@ -41,6 +41,7 @@ u32 Shadow(u32 address) { return g_gxState.bpRegs[address] & kAllBits; }
 void SetGeneralMode(Bits value) {
   constexpr u32 kCullModes[] = {GX_CULL_NONE, GX_CULL_BACK, GX_CULL_FRONT, GX_CULL_ALL};
   g_gxState.numTexGens = u8(value(0, 4));
+  g_gxState.numChans = u8(value(4, 3));
   g_gxState.numTevStages = u8(value(10, 4) + 1);
   g_gxState.cullMode = kCullModes[value(14, 2)];
   g_gxState.numIndStages = u8(value(16, 3));

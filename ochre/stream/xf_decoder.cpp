@@ -163,6 +163,7 @@ void BuildProjection() {
 
 void WriteRegister(u32 address, u32 value) {
   switch (address) {
+    case kXfNumChans: g_gxState.numChans = u8(value); return;
     case kXfAmbientColor0:
     case kXfAmbientColor0 + 1:
       return SetChannelColor(&ColorChannelState::ambColor, address - kXfAmbientColor0, value);
