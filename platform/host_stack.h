@@ -30,6 +30,9 @@ std::vector<HostFrame> StackOfCurrentException() noexcept;
 // What the program knows about one code address.
 HostFrame DescribeHostAddress(u64 address);
 
+// The function's name alone, which is found much faster; empty when unknown.
+std::string FunctionName(u64 address);
+
 // Loads what capturing needs, so that a later capture inside a fault loads no library.
 void PrepareHostStackCapture();
 

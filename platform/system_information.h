@@ -11,5 +11,6 @@ namespace platform {
 std::string ProcessorName();
 std::string SystemName();  // distribution and kernel
 u64 MemoryBytes();
+u64 AvailableMemoryBytes();  // without swapping
 
 }  // namespace platform

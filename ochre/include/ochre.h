@@ -244,6 +244,7 @@ bool ochre_get_skip_unready_pipelines();
 // ---- Statistics and diagnostics; any thread ----
 
 u32 ochre_get_backend();
+const char* ochre_get_adapter_name();  // the graphics card; empty before the start; main thread
 u32 ochre_get_msaa_samples();
 u32 ochre_get_queued_pipeline_count();
 u64 ochre_get_texture_upload_bytes_total();
@@ -257,8 +258,8 @@ u64 ochre_last_present_steady_nanos();
 u32 ochre_get_render_thread_ids(u32* ids, u32 capacity);
 // Writes frame number `frame` as a BMP file; 0: the next one. Null: "frame_capture.bmp".
 void ochre_request_frame_capture(u32 frame, const char* path);
-// Names every draw of the next frame, or of the next frames, in "<base>.draws.txt", beside a picture
-// "<base>.bmp". Null: "draw_dump".
+// Names every draw of the next frame, or of the next frames, in "<base>.draws.txt",
+// beside a picture "<base>.bmp". Null: "draw_dump".
 void ochre_request_draw_dump(const char* base);
 void ochre_request_draw_dump_burst(const char* base, u32 frames);
 bool ochre_draw_dump_active();  // for the frame that is being recorded

@@ -1,6 +1,7 @@
 // The C functions that only pass on. Start and stop are in start.cpp; rooms that own a setting
 // define its functions themselves.
 #include <algorithm>
+#include <string>
 
 #include "ochre/copy/efb_ram.h"
 #include "ochre/core/config.h"
@@ -135,6 +136,12 @@ u32 ochre_get_backend() {
     case wgpu::BackendType::Null: return OCHRE_BACKEND_NULL;
     default: return OCHRE_BACKEND_AUTO;
   }
+}
+
+const char* ochre_get_adapter_name() {
+  static std::string name;
+  name = std::string_view(webgpu::g_adapterInfo.device);
+  return name.c_str();
 }
 
 u32 ochre_get_msaa_samples() { return webgpu::g_graphicsConfig.msaaSamples; }

@@ -45,6 +45,19 @@ int AddLine(void* frame, uintptr_t, const char* file, int line, const char*) {
 
 }  // namespace
 
+std::string FunctionName(u64 address) {
+  Dl_info module{};
+  if (dladdr(reinterpret_cast<void*>(address), &module) != 0 && module.dli_sname) {
+    return Demangle(module.dli_sname);
+  }
+  HostFrame frame;
+  frame.address = address;
+  if (backtrace_state* state = DebugInformation()) {
+    backtrace_syminfo(state, address, AddSymbol, IgnoreError, &frame);
+  }
+  return frame.symbol;
+}
+
 HostFrame DescribeHostAddress(u64 address) {
   HostFrame frame;
   frame.address = address;

@@ -4,14 +4,17 @@
 
 namespace platform {
 
-bool UserReads(std::string_view language) {
+std::string UserLocale() {
   for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
     const char* value = std::getenv(variable);
-    if (!value || !*value) continue;
-    const std::string_view locale = value;
-    return locale.substr(0, locale.find_first_of("_.@")) == language;
+    if (value && *value) return value;
   }
-  return false;
+  return {};
+}
+
+bool UserReads(std::string_view language) {
+  const std::string locale = UserLocale();
+  return locale.substr(0, locale.find_first_of("_.@")) == language;
 }
 
 }  // namespace platform

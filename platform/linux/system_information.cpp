@@ -3,6 +3,7 @@
 #include <sys/sysinfo.h>
 #include <sys/utsname.h>
 
+#include <cstdlib>
 #include <fstream>
 #include <string_view>
 
@@ -39,6 +40,10 @@ u64 MemoryBytes() {
   struct sysinfo memory {};
   sysinfo(&memory);
   return u64{memory.totalram} * memory.mem_unit;
+}
+
+u64 AvailableMemoryBytes() {
+  return std::strtoull(ReadValue("/proc/meminfo", "MemAvailable", ':').c_str(), nullptr, 10) * 1024;
 }
 
 }  // namespace platform

@@ -15,6 +15,7 @@
 #include "overlay/notices.h"
 #include "overlay/options_panel.h"
 #include "overlay/overlay_windows.h"
+#include "overlay/performance_window.h"
 #include "overlay/picture_settings.h"
 #include "overlay/rebind_capture.h"
 #include "overlay/remote_motion_panel.h"
@@ -64,11 +65,13 @@ void DrawExitPrompt() {
 // Everything that has something to show. Without any of it no frame of ImGui's is needed, and the
 // overlay costs the game nothing.
 bool HasSomethingToShow() {
-  return TakesInput() || HasNotices() || g_showRemoteMotion || HasMouseLookHint();
+  const bool hasPerformance = PreparePerformance();  // every time
+  return hasPerformance || TakesInput() || HasNotices() || g_showRemoteMotion || HasMouseLookHint();
 }
 
 void DrawWindows() {
   DrawNotices();
+  DrawPerformance();
   DrawRemoteMotionPanel();
   DrawMouseLookHint();
   DrawSettingsBar();

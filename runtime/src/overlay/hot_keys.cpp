@@ -6,11 +6,13 @@
 #include "config/user_config.h"
 #include "ochre.h"
 #include "overlay/action_keys.h"
+#include "overlay/captures.h"
 #include "overlay/configured_buttons.h"
 #include "overlay/cursor_hiding.h"
 #include "overlay/input_block.h"
 #include "overlay/mapping_wizard.h"
 #include "overlay/overlay_windows.h"
+#include "overlay/performance_window.h"
 #include "overlay/rebind_capture.h"
 #include "overlay/settings_overlay.h"
 
@@ -25,6 +27,11 @@ constexpr HotKey kHotKeys[] = {
     {SDL_SCANCODE_F10, [] { g_topBarVisible = !g_topBarVisible; }},
     {SDL_SCANCODE_F1, [] { g_kelvaneOptionsOpen = !g_kelvaneOptionsOpen; }},
     {SDL_SCANCODE_F6, [] { g_showRemoteMotion = !g_showRemoteMotion; }},
+    {SDL_SCANCODE_F9, [] { g_showPerformanceDiagnostics = !g_showPerformanceDiagnostics; }},
+    {SDL_SCANCODE_F5, [] { RequestDrawDump("F5", 8); }},
+    {SDL_SCANCODE_F7, [] { RequestDrawDump("F7", 1); }},
+    {SDL_SCANCODE_F8, StartStackProfile},
+    {SDL_SCANCODE_F12, [] { CreateBugReport("F12"); }},
 };
 
 void PressEscape() {
@@ -91,6 +98,7 @@ void HandleEvents(const OchreEvent* events) {
       default: break;
     }
   }
+  PollCaptureRequests();
   ApplyInputBlock();
 }
 
