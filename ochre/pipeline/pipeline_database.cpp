@@ -66,6 +66,7 @@ void WriteUntilStopped(PipelineCacheFile& file) {
   for (bool stop = false; !stop;) {
     for (PipelineCacheWrite& row : TakeRows(rows.empty() ? kQuietTime : kCompileTime, stop))
       rows.push_back(std::move(row));
+    const bool allCompiled = queued_pipeline_count() == 0;
     const auto compiled = std::partition(rows.begin(), rows.end(), IsCompiling);
     if (compiled != rows.end()) {
       if (!file.Write({compiled, rows.end()})) return;
@@ -76,6 +77,7 @@ void WriteUntilStopped(PipelineCacheFile& file) {
       webgpu::serialize_pipeline_caches();
       unsaved = false;
     }
+    if (allCompiled) rows.clear();  // what is left gave way to others in the queue
   }
 }
 
