@@ -24,6 +24,9 @@ std::error_code CreateFileExclusively(const std::filesystem::path& path, std::st
 // The same for a secret: nobody but this user may read it.
 std::error_code CreateSecretFile(const std::filesystem::path& path, std::string_view contents);
 
+// Waits until the file's contents are on the disc. Nothing to do for what can't be flushed.
+std::error_code FlushToDisc(const std::filesystem::path& path);
+
 // Moves a finished file to a name that must still be free, and waits until the folder is on the
 // disc. std::errc::file_exists when somebody else was first.
 std::error_code MoveWithoutReplacing(const std::filesystem::path& from,

@@ -12,3 +12,8 @@ GuestText ReadGuestText(u32 address, u32 limit) {
   result.ended = false;
   return result;
 }
+
+void WriteGuestText(u32 address, std::string_view text) {
+  for (const char character : text) Memory::Write8(address++, static_cast<u8>(character));
+  Memory::Write8(address, 0);
+}

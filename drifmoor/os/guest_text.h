@@ -4,6 +4,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "platform/types.h"
 
@@ -15,3 +16,6 @@ struct GuestText {
 // Reads byte by byte until the zero byte, at most `limit` bytes. Throws Memory::AccessViolation
 // where there is no memory.
 GuestText ReadGuestText(u32 address, u32 limit);
+
+// Stores it with its zero byte. Throws Memory::AccessViolation likewise.
+void WriteGuestText(u32 address, std::string_view text);

@@ -131,6 +131,16 @@ std::error_code CreateSecretFile(const fs::path& path, std::string_view contents
   return Create(path, contents, S_IRUSR | S_IWUSR);
 }
 
+std::error_code FlushToDisc(const fs::path& path) {
+  // Without waiting for the other end, should the name be a pipe's.
+  int descriptor = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (descriptor == -1) return LastError();
+  std::error_code error;
+  if (fsync(descriptor) != 0 && errno != EINVAL) error = LastError();
+  CloseDescriptor(descriptor);
+  return error;
+}
+
 std::error_code MoveWithoutReplacing(const fs::path& from, const fs::path& to) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
     if (errno != EINVAL && errno != ENOSYS) return LastError();
@@ -143,14 +153,7 @@ std::error_code MoveWithoutReplacing(const fs::path& from, const fs::path& to) {
 }
 
 std::error_code MoveReplacing(const fs::path& from, const fs::path& to) {
-  // Without waiting for the other end, should the name be a pipe's.
-  int descriptor = open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-  if (descriptor == -1) return LastError();
-  // EINVAL: nothing that could be flushed.
-  std::error_code error;
-  if (fsync(descriptor) != 0 && errno != EINVAL) error = LastError();
-  CloseDescriptor(descriptor);
-  if (error) return error;
+  if (const std::error_code error = FlushToDisc(from)) return error;
   if (rename(from.c_str(), to.c_str()) != 0) return LastError();
   FlushFolder(FolderOf(to));
   return {};

@@ -44,6 +44,12 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   // A game that only draws is held back to one frame for each retrace.
   EXPECT_GE(Reported(run.output, "[OSReport] graphics: 60 frames in "), 970u) << run.output;
   ExpectColours(Picture(picture), kProbes);
+
+  const std::filesystem::path saves = installation.Data() / "NAND/title/00010000";
+  const std::filesystem::directory_iterator title(saves);
+  EXPECT_EQ(ReadFile(title->path() / "data/kept/progress.sav"), "level 7");
+  EXPECT_FALSE(std::filesystem::exists(title->path() / "data/progress.sav"));
+  EXPECT_NE(run.output.find("[OSReport] progress: 7 bytes, level 7\n"), std::string::npos);
 }
 
 }  // namespace

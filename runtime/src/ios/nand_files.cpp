@@ -1,5 +1,6 @@
 #include "ios/nand_files.h"
 
+#include <algorithm>
 #include <map>
 #include <string>
 
@@ -62,7 +63,9 @@ u32 FileHandle::Read(void* bytes, u32 length) {
 bool FileHandle::Write(const void* bytes, u32 length) {
   std::fseek(stream_.get(), 0, SEEK_CUR);
   written_ = true;
-  return std::fwrite(bytes, 1, length, stream_.get()) == length;
+  const bool whole = std::fwrite(bytes, 1, length, stream_.get()) == length;
+  torn_ |= !whole;
+  return whole;
 }
 
 std::optional<u32> FileHandle::Seek(s32 offset, s32 consoleOrigin) {
@@ -94,6 +97,11 @@ void CloseFd(s32 fd) {
   if (found == OpenFiles().end()) return;
   if (found->second.Written()) NandRemove(InterruptionMark(found->second.Path()));
   OpenFiles().erase(found);
+}
+
+bool IsHostPathOpen(const fs::path& path) {
+  return std::ranges::any_of(OpenFiles(),
+                             [&](const auto& open) { return open.second.Path() == path; });
 }
 
 std::FILE* NandFopen(const fs::path& path, const char* mode) {

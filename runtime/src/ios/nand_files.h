@@ -27,6 +27,7 @@ class FileHandle {
 
   const std::filesystem::path& Path() const { return path_; }
   bool Written() const { return written_; }
+  bool Torn() const { return torn_; }  // a write was not taken as a whole
 
  private:
   struct Closer {
@@ -35,6 +36,7 @@ class FileHandle {
   std::unique_ptr<std::FILE, Closer> stream_;
   std::filesystem::path path_;
   bool written_ = false;
+  bool torn_ = false;
 };
 
 // ---- Open files, by descriptors that are never used twice
@@ -42,6 +44,7 @@ class FileHandle {
 s32 AllocateFd(FileHandle file);
 FileHandle* GetHandle(s32 fd);  // null: no such file
 void CloseFd(s32 fd);
+bool IsHostPathOpen(const std::filesystem::path& path);
 
 // ---- By name
 

@@ -13,12 +13,11 @@ namespace {
 
 constexpr u32 kRead = 1;
 constexpr std::string_view kSystemSave = "drifsave.dat";
-// A save is first written under this name; an interrupted one leaves it behind.
 constexpr std::string_view kNandSafeTempSuffix = ".nandsafe.tmp";
 
-fs::path SafeTempPathFor(fs::path path) { return path += kNandSafeTempSuffix; }
-
 }  // namespace
+
+fs::path SafeTempPathFor(const fs::path& path) { return fs::path(path) += kNandSafeTempSuffix; }
 
 RuntimeNandSave::Contents RuntimeNandSave::InspectFile(const fs::path& path) {
   std::error_code error;

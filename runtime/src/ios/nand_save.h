@@ -20,6 +20,10 @@ Verdict CheckRead(const std::filesystem::path& path, u32 accessMode);
 
 }  // namespace RuntimeNandSave
 
+// The write shadow: a save is first written under this name beside it. An interrupted one leaves it
+// behind.
+std::filesystem::path SafeTempPathFor(const std::filesystem::path& path);
+
 // The answer that refuses the open, after a line for the player; nothing when it may go on.
 std::optional<s32> NandCheckSystemSaveRead(const char* tag, const std::filesystem::path& path,
                                            u32 accessMode);

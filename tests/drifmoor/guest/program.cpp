@@ -6,6 +6,7 @@
 
 #include "console.h"
 #include "endings.h"
+#include "files.h"
 #include "graphics.h"
 #include "own_system.h"
 #include "workers.h"
@@ -17,6 +18,7 @@ void Play(CpuContext*) {
   AskAboutConsole();
   RunWorkers();
   ShowPictures();
+  KeepProgress();
   EndWithStatus(0);
 }
 
