@@ -1,4 +1,5 @@
 // Textures, palettes and copies between guest memory and the renderer.
+#include <bit>
 #include <stdexcept>
 
 #include "bridge/bp_effects.h"
@@ -160,6 +161,29 @@ TEST_F(BpEffects, DrawsIndexedTexturesWithTheLoadedPalette) {
     Store(TexturedRectangle(draw, 0, 0, 8, 4, 50));
     EXPECT_EQ(Picture().At(100, 100), row.shown);
   }
+}
+
+// Normal, binormal and tangent have an index each. The texture shows where the binormal points.
+TEST_F(BpEffects, VerticesFindEachOfTheirThreeNormals) {
+  constexpr u32 kNormals = 0x80300000;
+  constexpr f32 kAcross[] = {0.1f, 0.9f, 0.2f};
+  for (u32 i = 0; i < 3; ++i) Memory::Write32(kNormals + 12 * i, std::bit_cast<u32>(kAcross[i]));
+  for (u32 i = 0; i < 32; ++i) Memory::Write16(kTexture + 2 * i, i < 16 ? 0xF800 : 0x001F);
+  CommandBytes commands;
+  TexturedState(commands);
+  Texture(commands, 8, 4, GX_TF_RGB565);
+  commands.Bp(0x30, 7).Bp(0x31, 3);
+  constexpr u32 kBinormal = 3 << 7 | 4;
+  commands.Xf(0x1040, {kBinormal}).Cp(0xA1, kNormals & 0x1FFFFFFF).Cp(0xB1, 12);
+  commands.Cp(0x50, GX_DIRECT << 9 | GX_INDEX8 << 11 | GX_DIRECT << 13).Cp(0x60, 0);
+  commands.Cp(0x70, 1 | GX_F32 << 1 | 1 << 9 | GX_F32 << 10 | 1 << 13 | GX_RGBA8 << 14 | 1u << 31);
+  commands.Draw(GX_QUADS, GX_VTXFMT0, 4);
+  for (const auto& [x, y] :
+       std::initializer_list<std::pair<f32, f32>>{{0, 0}, {100, 0}, {100, 100}, {0, 100}}) {
+    commands.F32(x).F32(y).F32(0.5).U8(0).U8(1).U8(2).U32(~0u);
+  }
+  Store(commands);
+  EXPECT_EQ(Picture().At(50, 50), (Color{0, 0, 255, 255}));
 }
 
 // What the game's copy wrote stays a picture of the renderer until other bytes arrive there.
