@@ -9,7 +9,7 @@
 
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
-#include "ochre/core/video_interface.h"
+#include "ochre/core/video_mode.h"
 #include "ochre/device/device.h"
 #include "ochre/device/names.h"
 #include "ochre/window/window.h"

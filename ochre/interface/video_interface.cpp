@@ -1,7 +1,7 @@
 // The console's video interface, as far as the renderer has to know of it.
 #include "vi.h"
 
-#include "ochre/core/video_interface.h"
+#include "ochre/core/video_mode.h"
 #include "ochre/window/window.h"
 
 using namespace ochre;

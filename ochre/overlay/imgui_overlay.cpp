@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "ochre/core/config.h"
-#include "ochre/overlay/draw_data.h"
+#include "ochre/overlay/frame_triangles.h"
 #include "ochre/overlay/sdl_painter.h"
 #include "ochre/overlay/sdl_platform.h"
 #include "ochre/overlay/webgpu_painter.h"

@@ -14,7 +14,7 @@
 
 namespace ochre::imgui {
 
-// The draw lists of one frame (draw_data.h).
+// The draw lists of one frame (frame_triangles.h).
 struct FrameDrawData;
 
 void create_context();

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "ochre/core/geometry.h"
-#include "ochre/overlay/draw_data.h"
+#include "ochre/overlay/frame_triangles.h"
 
 namespace ochre::imgui {
 

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "ochre/core/render_target.h"
-#include "ochre/core/video_interface.h"
+#include "ochre/core/video_mode.h"
 #include "ochre/pass/recording.h"
 #include "ochre/state/gx_state.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "ochre/core/config.h"
-#include "ochre/core/video_interface.h"
+#include "ochre/core/video_mode.h"
 #include "ochre/window/frame_buffer_size.h"
 #include "ochre/window/window_state.h"
 

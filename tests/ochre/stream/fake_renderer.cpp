@@ -6,7 +6,7 @@
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
-#include "ochre/core/video_interface.h"
+#include "ochre/core/video_mode.h"
 #include "ochre/pass/batch.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/gx_pipeline.h"

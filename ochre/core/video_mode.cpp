@@ -1,4 +1,4 @@
-#include "ochre/core/video_interface.h"
+#include "ochre/core/video_mode.h"
 
 #include <algorithm>
 #include <mutex>
