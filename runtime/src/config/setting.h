@@ -83,7 +83,9 @@ class Setting final : public AnySetting {
 
   const SettingTerms<T>& Terms() const { return terms_; }
   // Whoever follows a setting does it at once.
-  TakesEffect Effect() const { return apply_ ? TakesEffect::AtOnce : terms_.effect; }
+  TakesEffect Effect() const {
+    return apply_ && terms_.effect != TakesEffect::Never ? TakesEffect::AtOnce : terms_.effect;
+  }
 
   // What counts: the environment's value, else the file's, else the fallback.
   T Value() const;

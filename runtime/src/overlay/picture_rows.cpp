@@ -29,9 +29,10 @@ void DrawDisplayMode() {
 
 void DrawInterpolation(const char* label, std::span<const char* const, 3> choices) {
   constexpr u32 kRates[] = {0, 120, 180};
-  const u32 rate = RuntimeConfigFile::Get().frame_interpolation_fps.Value();
-  const auto selected = std::find(std::begin(kRates), std::end(kRates), rate);
-  const int chosen = ChoiceRow({label}, static_cast<int>(selected - std::begin(kRates)), choices);
+  const Setting<u32>& setting = RuntimeConfigFile::Get().frame_interpolation_fps;
+  const auto selected = std::find(std::begin(kRates), std::end(kRates), setting.Value());
+  const int chosen = ChoiceRow({label, nullptr, WhenNoticed(setting)},
+                               static_cast<int>(selected - std::begin(kRates)), choices);
   if (chosen >= 0) ChooseInterpolation(kRates[chosen]);
 }
 

@@ -20,8 +20,6 @@ std::string_view g_explanation;  // of this pass
 
 f32 Width() { return g_rowWidth > 0 ? g_rowWidth : ImGui::GetContentRegionAvail().x; }
 
-constexpr const char* kAfterRestart = "(after restart)";
-
 // One line's place, with its label drawn. Its control may then be put anywhere in it.
 class Row {
  public:
@@ -29,8 +27,8 @@ class Row {
     size_.x = Width();
     textWidth_ = size_.x - controlWidth - Em(0.8f);
     label_ = ImGui::CalcTextSize(line.label, nullptr, true, textWidth_);
-    suffix_ = line.afterRestart ? ImGui::CalcTextSize(kAfterRestart) : ImVec2();
-    suffixBelow_ = line.afterRestart && label_.x + Em(0.4f) + suffix_.x > textWidth_;
+    suffix_ = *line.suffix ? ImGui::CalcTextSize(line.suffix) : ImVec2();
+    suffixBelow_ = *line.suffix && label_.x + Em(0.4f) + suffix_.x > textWidth_;
     textHeight_ = label_.y + (suffixBelow_ ? suffix_.y : 0);
     size_.y = std::max(textHeight_ + Em(0.5f), ImGui::GetFrameHeight());
   }
@@ -45,11 +43,11 @@ class Row {
     while (*end != 0 && !(end[0] == '#' && end[1] == '#')) ++end;
     list.AddText(ImGui::GetFont(), ImGui::GetFontSize(), at, ImGui::GetColorU32(ImGuiCol_Text),
                  line_.label, end, textWidth_);
-    if (!line_.afterRestart) return;
+    if (!*line_.suffix) return;
     const ImVec2 behind(at.x + label_.x + Em(0.4f), at.y);
     const ImVec2 below(at.x, at.y + label_.y);
     list.AddText(suffixBelow_ ? below : behind, ImGui::GetColorU32(ImGuiCol_TextDisabled),
-                 kAfterRestart);
+                 line_.suffix);
   }
 
   void PlaceControl(f32 width) const {
@@ -98,15 +96,11 @@ void DrawSwitch(ImVec2 right, bool on) {
                        ImGui::GetColorU32(knob));
 }
 
-template <typename T>
-bool WaitsForRestart(const Setting<T>& setting) {
-  return setting.Effect() != TakesEffect::AtOnce;
-}
-
 // What waits for the next start shows what will be; the rest what is, whoever decided it.
 template <typename T>
 T Shown(const Setting<T>& setting, bool labelSaysWhen) {
-  return WaitsForRestart(setting) && !labelSaysWhen ? setting.Configured() : setting.Value();
+  const bool waits = setting.Effect() != TakesEffect::AtOnce && !labelSaysWhen;
+  return waits ? setting.Configured() : setting.Value();
 }
 
 void NoteIfAny(const char* note) {
@@ -202,7 +196,7 @@ void Heading(const char* text) {
 bool Draw(const Switch& row) {
   Setting<bool>& setting = RuntimeConfigFile::Get().*row.setting;
   const bool shown = Shown(setting, row.labelSaysWhen);
-  const Line line{row.label, row.tooltip, WaitsForRestart(setting) && !row.labelSaysWhen};
+  const Line line{row.label, row.tooltip, row.labelSaysWhen ? "" : WhenNoticed(setting)};
   const bool switched = SwitchRow(line, shown != row.inverted);
   if (switched) setting.Set(!shown);
   NoteIfAny(row.note);
@@ -219,7 +213,7 @@ bool Draw(const Choice<T>& row) {
     if (option.value == value) selected = static_cast<int>(labels.size());
     labels.push_back(option.label);
   }
-  const int chosen = ChoiceRow({row.label, nullptr, WaitsForRestart(setting)}, selected, labels);
+  const int chosen = ChoiceRow({row.label, nullptr, WhenNoticed(setting)}, selected, labels);
   if (chosen >= 0) setting.Set(row.options[static_cast<size_t>(chosen)].value);
   NoteIfAny(row.note);
   return chosen >= 0;
@@ -232,7 +226,7 @@ template bool Draw(const Choice<std::string>&);
 bool Draw(const Amount& row) {
   Setting<f32>& setting = RuntimeConfigFile::Get().*row.setting;
   f32 shown = setting.Value() * row.factor;
-  const Line line{row.label, row.tooltip, WaitsForRestart(setting)};
+  const Line line{row.label, row.tooltip, WhenNoticed(setting)};
   const bool changed = SliderRow(line, shown, row.low, row.high, row.format);
   if (changed) {
     if (g_chosen != &setting) StoreChosenAmount();

@@ -21,7 +21,7 @@ namespace settings_overlay {
 struct Line {
   const char* label;
   const char* tooltip = nullptr;
-  bool afterRestart = false;  // says so behind the label
+  const char* suffix = "";  // in grey behind the label
 };
 
 bool SwitchRow(const Line& line, bool on);  // true: the player switched it
@@ -51,6 +51,16 @@ class RowWidth {
 
 template <typename T>
 using Member = Setting<T> RuntimeUserConfig::*;
+
+// Says behind a setting's label when the player will notice a change. Empty: at once.
+template <typename T>
+const char* WhenNoticed(const Setting<T>& setting) {
+  switch (setting.Effect()) {
+    case TakesEffect::AtNextStart: return "(after restart)";
+    case TakesEffect::Never: return "(not in this version)";
+    default: return "";
+  }
+}
 
 struct Switch {
   const char* label;

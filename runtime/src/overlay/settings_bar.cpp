@@ -101,7 +101,9 @@ void DrawControllerMenu() {
 
 const char* ExternalMediaStatus() {
   if (MusicAttenuation::IsExternalMediaPlaying()) {
-    return "External media is playing; game music is muted.";
+    const auto effect = RuntimeConfigFile::Get().attenuate_music_when_media_plays.Effect();
+    return effect == TakesEffect::Never ? "External media is playing."
+                                        : "External media is playing; game music is muted.";
   }
   if (!MusicAttenuation::IsMediaControlInitializationComplete())
     return "Checking external audio...";
