@@ -32,6 +32,7 @@
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/pipeline_state.h"
 #include "ochre/stream/stream_control.h"
+#include "ochre/upscale/texture_upscale.h"
 #include "ochre/window/window.h"
 #include "platform/precise_sleep.h"
 
@@ -188,6 +189,7 @@ void shutdown() {
   finish_preparation();
   tex_palette_conv::shutdown();
   texture_replacement::shutdown();
+  texture_upscale::shutdown();
   efb_ram::shutdown();
   tex_copy_conv::shutdown();
   gx::shutdown();

@@ -18,6 +18,7 @@
 #include "ochre/stream/decoder.h"
 #include "ochre/stream/stream_control.h"
 #include "ochre/stream/stream_writer.h"
+#include "ochre/upscale/texture_upscale.h"
 #include "ochre/window/window.h"
 
 using namespace ochre;
@@ -113,14 +114,9 @@ void ochre_set_texture_anisotropy(u16 level) {
 void ochre_set_per_pixel_lighting(bool enabled) { gx::g_perPixelLighting = enabled; }
 
 void ochre_set_texture_upscale(u32 factor, u32 maxSource, f32 sharpen) {
-  g_config.textureUpscaleFactor = factor;
-  g_config.textureUpscaleMaxSource = maxSource;
-  g_config.textureUpscaleSharpen = sharpen;
+  gfx::texture_upscale::set_config(factor, maxSource, sharpen);
 }
-
-OchreTextureUpscaleStats ochre_get_texture_upscale_stats() {
-  return {};
-}  // nothing is upscaled yet
+OchreTextureUpscaleStats ochre_get_texture_upscale_stats() { return gfx::texture_upscale::stats(); }
 
 // ---- Statistics and diagnostics ----
 

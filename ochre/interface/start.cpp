@@ -18,6 +18,7 @@
 #include "ochre/pass/frame_worker.h"
 #include "ochre/present/presentation.h"
 #include "ochre/state/pipeline_config.h"
+#include "ochre/upscale/texture_upscale.h"
 #include "ochre/window/window.h"
 #include "platform/environment.h"
 
@@ -64,11 +65,13 @@ void CopyConfiguration(const OchreConfig& config) {
       Keep(texts.pipelineCachePath,
            config.pipelineCachePath != nullptr ? config.pipelineCachePath : g_config.cachePath);
   gx::g_perPixelLighting = config.perPixelLighting;
+  gfx::texture_upscale::set_config(config.textureUpscaleFactor, config.textureUpscaleMaxSource,
+                                   config.textureUpscaleSharpen);
+  const gfx::texture_upscale::Config upscale = gfx::texture_upscale::config();
   Log.report(OCHRE_LOG_INFO,
              "render options: per_pixel_lighting={} texture_upscale={}x (sources up to {}px, "
              "sharpen {:.2f})",
-             config.perPixelLighting, config.textureUpscaleFactor, config.textureUpscaleMaxSource,
-             config.textureUpscaleSharpen);
+             config.perPixelLighting, upscale.factor, upscale.maxSourceSize, upscale.sharpen);
 }
 
 // Each attempt gets a window of its own: what a window can do is settled when it is made.

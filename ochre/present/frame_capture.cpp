@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <mutex>
 
+#include "ochre/core/bitmap_file.h"
 #include "ochre/core/log.h"
-#include "ochre/present/bitmap_file.h"
 #include "ochre/staging/staging.h"
 #include "platform/precise_sleep.h"
 

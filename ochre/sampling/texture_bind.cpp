@@ -69,10 +69,12 @@ wgpu::SamplerDescriptor TextureBind::get_descriptor() const {
     descriptor.lodMaxClamp = static_cast<f32>(std::max(texture->mipCount, 1u) - 1);
   } else if (filter.between != MipFilter::Undefined) {
     if (texture && texture->hasArbitraryMips) descriptor.mipmapFilter = MipFilter::Linear;
-    descriptor.lodMinClamp = static_cast<f32>(texObj.mode1 & 0xFF) / 16;
+    // The game counts from its own largest level.
+    const u32 extra = texture ? texture->extraLevels * 16 : 0;
+    const u32 first = texObj.mode1 & 0xFF, last = texObj.mode1 >> 8 & 0xFF;
+    descriptor.lodMinClamp = first == 0 ? 0 : static_cast<f32>(first + extra) / 16;
     // The registers may hold an empty range, which the device refuses.
-    descriptor.lodMaxClamp =
-        std::max(descriptor.lodMinClamp, static_cast<f32>(texObj.mode1 >> 8 & 0xFF) / 16);
+    descriptor.lodMaxClamp = std::max(descriptor.lodMinClamp, static_cast<f32>(last + extra) / 16);
   }
   const bool linear = descriptor.magFilter == Filter::Linear &&
                       descriptor.minFilter == Filter::Linear &&

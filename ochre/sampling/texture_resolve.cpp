@@ -17,6 +17,7 @@
 #include "ochre/state/gx_state.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"
+#include "ochre/upscale/texture_upscale.h"
 #include "platform/environment.h"
 
 namespace ochre::gx {
@@ -126,6 +127,15 @@ TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& ke
   return texture;
 }
 
+// Where copies land, memory need not hold what the texture shows.
+template <class Make>
+TexturePtr MakeLarge(const GXTexObj_& object, const TextureShape& shape, ArrayRef<u8> texels,
+                     Make make) {
+  const void* address = reinterpret_cast<const void*>(object.data);
+  if (g_copyTextures.byAddress.contains(address)) return make();
+  return gfx::texture_upscale::find_or_make({address, shape, object.mode0, texels}, make);
+}
+
 TexturePtr StaticTexture(const GXTexObj_& object, TextureShape shape) {
   const producer_profile::Scope scope(producer_profile::Stage::StaticTexture);
   const Source source = SourceOf(object, shape);
@@ -133,8 +143,10 @@ TexturePtr StaticTexture(const GXTexObj_& object, TextureShape shape) {
       TextureCaches().snapshots, {source.bytes.data(), shape}, source, [&](ArrayRef<u8> texels) {
         TraceAllocation(source.bytes.data(), shape, texels.size(),
                         TextureCaches().snapshots.size());
-        return gfx::new_static_texture_2d(shape.width, shape.height, shape.mipCount, shape.format,
-                                          texels, false, "GX Static Texture");
+        return MakeLarge(object, shape, texels, [&] {
+          return gfx::new_static_texture_2d(shape.width, shape.height, shape.mipCount, shape.format,
+                                            texels, false, "GX Static Texture");
+        });
       });
 }
 
@@ -148,11 +160,14 @@ TexturePtr StaticPaletteTexture(const GXTexObj_& object, TextureShape shape,
                                      texels, static_cast<GXTlutFmt>(palette.format),
                                      static_cast<u16>(palette.entries.size() / 2), palette.entries);
     if (colors.data.empty()) return nullptr;
-    TexturePtr texture =
-        gfx::new_static_texture_2d(shape.width, shape.height, colors.mipCount, GX_TF_RGBA8_PC,
-                                   colors.data, false, "GX Static Palette Texture");
-    texture->hasArbitraryMips = colors.hasArbitraryMips;
-    return texture;
+    const TextureShape colored{shape.width, shape.height, GX_TF_RGBA8_PC, colors.mipCount};
+    return MakeLarge(object, colored, colors.data, [&] {
+      TexturePtr texture =
+          gfx::new_static_texture_2d(shape.width, shape.height, colors.mipCount, GX_TF_RGBA8_PC,
+                                     colors.data, false, "GX Static Palette Texture");
+      texture->hasArbitraryMips = colors.hasArbitraryMips;
+      return texture;
+    });
   });
 }
 
@@ -185,6 +200,7 @@ TexturePtr Resolve(const GXTexObj_& object) {
 
 void resolve_sampled_textures(const ShaderInfo& info) {
   const producer_profile::Scope scope(producer_profile::Stage::Textures);
+  gfx::texture_upscale::apply_completed();
   Caches& caches = TextureCaches();
   for (u32 map = 0; map < kTexMapCount; ++map) {
     if ((info.texMapsUsed >> map & 1) == 0) continue;

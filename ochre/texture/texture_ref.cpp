@@ -37,4 +37,18 @@ TextureRef::~TextureRef() {
   g_liveTextureBytes -= EstimateBytes(*this);
 }
 
+void TextureRef::swap_image(TextureRef& other) {
+  std::swap(texture, other.texture);
+  std::swap(view, other.view);
+  std::swap(attachmentView, other.attachmentView);
+  std::swap(width, other.width);
+  std::swap(height, other.height);
+  std::swap(depth, other.depth);
+  std::swap(format, other.format);
+  std::swap(mipCount, other.mipCount);
+  std::swap(extraLevels, other.extraLevels);
+  std::swap(gxFormat, other.gxFormat);
+  hasArbitraryMips = other.hasArbitraryMips.exchange(hasArbitraryMips);
+}
+
 }  // namespace ochre::gfx

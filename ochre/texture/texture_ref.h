@@ -23,6 +23,9 @@ struct TextureRef {
   TextureRef(const TextureRef&) = delete;
   TextureRef& operator=(const TextureRef&) = delete;
 
+  // Takes the other's picture and gives it this one's. Every holder draws it from the next use on.
+  void swap_image(TextureRef& other);
+
   wgpu::Texture texture;
   wgpu::TextureView view;            // all levels; what draws sample
   wgpu::TextureView attachmentView;  // render targets only; the same view as `view`
@@ -31,6 +34,7 @@ struct TextureRef {
   u32 depth = 1;
   wgpu::TextureFormat format;
   u32 mipCount;
+  u32 extraLevels = 0;  // larger than the game's largest one
   u32 gxFormat;  // format in which data arrives, or kHostTextureFormat
   // The game's mip levels are images of their own, not downscales of level 0: the sampler then
   // blends between levels. A background check may set it after the texture is in use.

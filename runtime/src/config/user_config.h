@@ -93,7 +93,7 @@ struct RuntimeUserConfig {
       video,
       {.key = "texture_upscale",
        .choices = {0, 2, 4},
-       .effect = TakesEffect::Never,
+       .effect = TakesEffect::AtOnce,
        .listed = true,
        .comment = "Load-time texture upscaling (Super-xBR, CPU, no files involved):\n"
                   "0 = off, 2 or 4. Only textures up to texture_upscale_max_size\n"
@@ -102,11 +102,13 @@ struct RuntimeUserConfig {
                                         {.key = "texture_upscale_max_size",
                                          .fallback = 256,
                                          .choices = {128, 256, 512, 1024},
+                                         .effect = TakesEffect::AtOnce,
                                          .listed = true}};
   Setting<f32> texture_upscale_sharpen{
       video,
       {.key = "texture_upscale_sharpen",
        .range = {{0, 1}},
+       .effect = TakesEffect::AtOnce,
        .format = "{:.2f}",
        .listed = true,
        .comment = "Sharpening (0.0 none .. 1.0 strong) applied to upscaled textures."}};

@@ -1,10 +1,10 @@
-#include "ochre/present/bitmap_file.h"
+#include "ochre/core/bitmap_file.h"
 
 #include <cstring>
 
 #include "platform/atomic_file.h"
 
-namespace ochre::present {
+namespace ochre {
 namespace {
 
 constexpr u32 kHeaderSize = 54;
@@ -50,4 +50,4 @@ bool write_bytes(const std::string& path, const u8* bytes, u64 size) {
   return !platform::ReplaceFile(path, {reinterpret_cast<const char*>(bytes), size});
 }
 
-}  // namespace ochre::present
+}  // namespace ochre

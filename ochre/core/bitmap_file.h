@@ -5,7 +5,7 @@
 
 #include "platform/types.h"
 
-namespace ochre::present {
+namespace ochre {
 
 // 8-bit RGBA pixels, or BGRA with `swapRedBlue`. The file appears at its path when it is complete.
 bool write_bmp(const std::string& path, const u8* pixels, u32 width, u32 height, u32 bytesPerRow,
@@ -13,4 +13,4 @@ bool write_bmp(const std::string& path, const u8* pixels, u32 width, u32 height,
 // The same for raw bytes.
 bool write_bytes(const std::string& path, const u8* bytes, u64 size);
 
-}  // namespace ochre::present
+}  // namespace ochre

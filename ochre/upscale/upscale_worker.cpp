@@ -1,0 +1,121 @@
+#include "ochre/upscale/upscale_worker.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "ochre/core/log.h"
+#include "ochre/texture/texture_decode.h"
+#include "ochre/upscale/upscale_trace.h"
+#include "platform/precise_sleep.h"
+#include "platform/thread.h"
+
+namespace ochre::gfx::texture_upscale {
+namespace {
+
+constexpr Module Log{"ochre::gfx::texture_upscale"};
+
+u64 RgbaBytes(u32 width, u32 height, u32 levels) {
+  u64 size = 0;
+  for (u32 level = 0; level < levels; ++level)
+    size += u64{mip_size(width, level)} * mip_size(height, level) * 4;
+  return size;
+}
+
+// One enlarged level.
+std::vector<u8> Double(const Job& job, const std::vector<u8>& source, u32 width, u32 height) {
+  std::vector<u8> result(source.size() * 4);
+  super_xbr_2x(source.data(), width, height, job.edges, result.data());
+  return result;
+}
+
+// The enlarged levels, largest first. What is enlarged further is not sharpened yet.
+std::vector<std::vector<u8>> Enlarge(const Job& job, ArrayRef<u8> source) {
+  std::vector<std::vector<u8>> levels{{source.begin(), source.end()}};
+  u32 width = job.shape.width, height = job.shape.height;
+  for (; width < job.shape.width * job.factor; width *= 2, height *= 2)
+    levels.insert(levels.begin(), Double(job, levels.front(), width, height));
+  levels.pop_back();
+  for (std::vector<u8>& level : levels) {
+    if (job.sharpen > 0) unsharp_rgba(level.data(), width, height, job.edges, job.sharpen);
+    width /= 2;
+    height /= 2;
+  }
+  return levels;
+}
+
+}  // namespace
+
+Image run_job(const Job& job) {
+  const auto& [width, height, format, levels] = job.shape;
+  const bool converted = format == GX_TF_RGBA8_PC;
+  const ConvertedTexture decoded =
+      converted ? ConvertedTexture{} : convert_texture(format, width, height, levels, job.data);
+  // Levels that are images of their own would have to be sampled in a way of their own.
+  if (decoded.hasArbitraryMips) return {};
+  const ArrayRef<u8> source = converted ? ArrayRef<u8>(job.data) : decoded.data;
+  const u64 size = RgbaBytes(width, height, levels);
+  if (source.size() < size) {
+    Log.report(OCHRE_LOG_WARNING, "texture_upscale: {}x{} mips={} needs {} RGBA bytes, decoded {}",
+               width, height, levels, size, source.size());
+    return {};
+  }
+
+  const s64 start = platform::SteadyNanos();
+  std::vector<std::vector<u8>> enlarged = Enlarge(job, source.first(RgbaBytes(width, height, 1)));
+  Image image{.pixels = std::move(enlarged.front())};
+  if (levels > 1) {
+    for (size_t i = 1; i < enlarged.size(); ++i)
+      image.pixels.insert(image.pixels.end(), enlarged[i].begin(), enlarged[i].end());
+    image.pixels.insert(image.pixels.end(), source.begin(),
+                        source.begin() + static_cast<s64>(size));
+    image.levels = levels + static_cast<u32>(enlarged.size());
+  }
+  image.cpuMicroseconds = static_cast<u64>(platform::SteadyNanos() - start) / 1000;
+  trace_magenta(job, source, image.pixels);
+  return image;
+}
+
+UpscaleWorker::~UpscaleWorker() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  wake_.notify_all();
+  thread_.join();
+}
+
+void UpscaleWorker::Add(Job job) {
+  {
+    const std::lock_guard lock(mutex_);
+    jobs_.push_back(std::move(job));
+  }
+  wake_.notify_one();
+}
+
+std::optional<Image> UpscaleWorker::TakeOldest() {
+  if (ready_ == 0) return {};
+  const std::lock_guard lock(mutex_);
+  Image image = std::move(images_.front());
+  images_.pop_front();
+  --ready_;
+  return image;
+}
+
+void UpscaleWorker::Work() {
+  platform::NameCurrentThread("Ochre upscale");
+  platform::SetCurrentThreadPriority(platform::ThreadPriority::BelowNormal);
+  std::unique_lock lock(mutex_);
+  for (;;) {
+    wake_.wait(lock, [this] { return stop_ || !jobs_.empty(); });
+    if (stop_) return;
+    const Job job = std::move(jobs_.front());
+    jobs_.pop_front();
+    lock.unlock();
+    Image image = job.texture.expired() ? Image{} : run_job(job);
+    lock.lock();
+    images_.push_back(std::move(image));
+    ++ready_;
+  }
+}
+
+}  // namespace ochre::gfx::texture_upscale

@@ -1,0 +1,59 @@
+// The thread that enlarges textures. It knows bytes only: no texture and no GPU call.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "ochre/texture/texture_object.h"
+#include "ochre/texture/texture_ref.h"
+#include "ochre/upscale/super_xbr.h"
+
+namespace ochre::gfx::texture_upscale {
+
+struct Job {
+  std::weak_ptr<TextureRef> texture;  // gone: nobody needs the result any more
+  std::vector<u8> data;               // as the game has it
+  TextureShape shape;
+  EdgeModes edges;
+  u32 factor = 2;
+  f32 sharpen = 0;
+  u64 hash = 0;
+};
+
+struct Image {
+  std::vector<u8> pixels;  // RGBA8, all levels back to back; empty: this texture can't be enlarged
+  u32 levels = 1;
+  u64 cpuMicroseconds = 0;
+};
+
+// Enlarges the largest level; the others follow as they are, each in the place of its size. The GPU
+// then shows from afar what it showed before, and more only from near. Pure; any thread.
+Image run_job(const Job& job);
+
+class UpscaleWorker {
+ public:
+  ~UpscaleWorker();  // waits for the job at hand, drops the others
+
+  void Add(Job job);
+  // The image of the oldest job without one. Nothing: it isn't ready. Costs nothing while none is.
+  std::optional<Image> TakeOldest();
+
+ private:
+  void Work();
+
+  std::atomic<u32> ready_{0};
+  std::mutex mutex_;
+  std::condition_variable wake_;
+  std::deque<Job> jobs_;      // under mutex_
+  std::deque<Image> images_;  // under mutex_
+  bool stop_ = false;         // under mutex_
+  std::thread thread_{[this] { Work(); }};
+};
+
+}  // namespace ochre::gfx::texture_upscale
