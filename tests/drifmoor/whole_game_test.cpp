@@ -44,6 +44,9 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   // A game that only draws is held back to one frame for each retrace.
   EXPECT_GE(Reported(run.output, "[OSReport] graphics: 60 frames in "), 970u) << run.output;
   ExpectColours(Picture(picture), kProbes);
+  EXPECT_NE(run.output.find("[OSReport] video: 60 retraces, 60 callbacks, "), std::string::npos)
+      << run.output;
+  EXPECT_NEAR(Reported(run.output, "60 callbacks, "), 1000, 30);
 
   const std::filesystem::path saves = installation.Data() / "NAND/title/00010000";
   const std::filesystem::directory_iterator title(saves);

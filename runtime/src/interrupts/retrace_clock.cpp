@@ -149,6 +149,7 @@ void AdvanceRetrace(CpuContext* context, s64 dueTime, bool present) {
   }
   if (present) PrepareFrameAtRetrace();
   if (context) context->gpr[3] = retraceCount;
+  if (g_retraceHook) g_retraceHook(context);
   if (present && !PresentSequenceActive()) PresentAtRetrace(frameBuffer, blank, ready);
 }
 

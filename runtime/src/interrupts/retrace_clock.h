@@ -27,5 +27,9 @@ bool VI_HLE_IsAdvancingRetrace();
 // time. Not after now when there is something to do.
 s64 VI_HLE_IdleDeadline(s64 nowNanos);
 
+// Called at each retrace with the context that the clock was given, which may be null. Set by a host
+// library that a game uses in place of its own video code; others leave it null.
+inline void (*g_retraceHook)(CpuContext* context) = nullptr;
+
 // The game's breakpoint interrupt, when it is pending and enabled.
 extern "C" void VI_HLE_DispatchKelvaneCpInterrupt(CpuContext* context);

@@ -9,15 +9,18 @@
 #include "files.h"
 #include "graphics.h"
 #include "own_system.h"
+#include "video.h"
 #include "workers.h"
 
 namespace {
 
 void Play(CpuContext*) {
   StartOwnSystem();
+  StartVideo();
   AskAboutConsole();
   RunWorkers();
   ShowPictures();
+  CountRetraces();
   KeepProgress();
   EndWithStatus(0);
 }
