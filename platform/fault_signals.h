@@ -16,6 +16,7 @@ struct FaultRecord {
   int signal = 0;             // the system's number; FaultName() gives its name
   bool memoryAccess = false;  // accessedAddress and isWrite say something
   bool isWrite = false;
+  bool isCall = false;  // the processor was to run code there
   u64 accessedAddress = 0;
   u64 instructionPointer = 0;
   u64 stackPointer = 0;
@@ -23,7 +24,8 @@ struct FaultRecord {
 
 // True: the cause is mended, run the instruction again.
 using FaultServicer = bool (*)(const FaultRecord& fault);
-// Must end the process; when it returns, the system's own handling of the fault follows.
+// Must end the process; when it returns, the system's own handling of the fault follows. The stack
+// of a call into nowhere begins at the caller.
 using FatalFaultReporter = void (*)(const FaultRecord& fault);
 
 // Adds a servicer behind the ones already there and installs the handler when it isn't yet.

@@ -33,6 +33,11 @@ HostFrame DescribeHostAddress(u64 address);
 // The function's name alone, which is found much faster; empty when unknown.
 std::string FunctionName(u64 address);
 
+// Return addresses of another process that runs the same program. What lies in a library that only
+// that process has loaded is told by module and offset alone. Addresses become those of this
+// process.
+std::vector<HostFrame> DescribeStackOf(int process, void* const* addresses, int count);
+
 // Loads what capturing needs, so that a later capture inside a fault loads no library.
 void PrepareHostStackCapture();
 

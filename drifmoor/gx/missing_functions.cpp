@@ -18,6 +18,5 @@ void HaltGX(u32 guestAddress, const char* name) {
                 "%s at guest address 0x%08X has no Ochre implementation bound to it, so the "
                 "runtime stopped rather than keep rendering with missing GPU state.",
                 name, guestAddress);
-  ShowRuntimeFatalPopup("the game called an unimplemented graphics function", details);
-  std::abort();
+  AbortWithReport("the game called an unimplemented graphics function", details);
 }

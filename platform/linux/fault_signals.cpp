@@ -2,7 +2,9 @@
 
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/uio.h>
 #include <ucontext.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <mutex>
@@ -60,13 +62,28 @@ FaultRecord Describe(int signal, const siginfo_t& info, const ucontext_t& contex
   fault.memoryAccess =
       (signal == SIGSEGV || signal == SIGBUS) && info.si_code > 0 && info.si_code != SI_KERNEL;
   if (fault.memoryAccess) {
-    constexpr greg_t kWriteBit = 2;  // of the page-fault error code
+    constexpr greg_t kWriteBit = 2, kFetchBit = 16;  // of the page-fault error code
     fault.accessedAddress = reinterpret_cast<u64>(info.si_addr);
     fault.isWrite = (context.uc_mcontext.gregs[REG_ERR] & kWriteBit) != 0;
+    fault.isCall = (context.uc_mcontext.gregs[REG_ERR] & kFetchBit) != 0 ||
+                   fault.accessedAddress == static_cast<u64>(context.uc_mcontext.gregs[REG_RIP]);
   }
   fault.instructionPointer = static_cast<u64>(context.uc_mcontext.gregs[REG_RIP]);
   fault.stackPointer = static_cast<u64>(context.uc_mcontext.gregs[REG_RSP]);
   return fault;
+}
+
+// After a call to an address without code, the stack can't be followed from there. As if the call
+// had returned, it can.
+void ReturnFromNowhere(ucontext_t& context) {
+  greg_t* const registers = context.uc_mcontext.gregs;
+  u64 caller = 0;
+  const iovec here{&caller, sizeof caller};
+  const iovec there{reinterpret_cast<void*>(registers[REG_RSP]), sizeof caller};
+  // Not a plain read: the stack pointer may be broken too.
+  if (process_vm_readv(getpid(), &here, 1, &there, 1, 0) != sizeof caller) return;
+  registers[REG_RIP] = static_cast<greg_t>(caller);
+  registers[REG_RSP] += 8;
 }
 
 void HandleFault(int signal, siginfo_t* info, void* context) {
@@ -82,6 +99,7 @@ void HandleFault(int signal, siginfo_t* info, void* context) {
     }
   }
   if (const FatalFaultReporter reporter = g_reporter.load(std::memory_order_acquire)) {
+    if (fault.isCall) ReturnFromNowhere(*static_cast<ucontext_t*>(context));
     reporter(fault);
   }
   // Nobody ended the process: the system does, when the instruction faults again.

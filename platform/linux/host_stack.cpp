@@ -6,7 +6,9 @@
 #include <execinfo.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 
 namespace platform {
 namespace {
@@ -93,6 +95,57 @@ HostFrame DescribeHostAddress(u64 address) {
   return frames;
 } catch (...) {
   return {};
+}
+
+namespace {
+
+struct Mapping {
+  u64 start, end, offset;
+  std::string file;
+};
+
+// The mapped files of a process.
+std::vector<Mapping> MappingsOf(const std::string& process) {
+  std::vector<Mapping> mappings;
+  std::ifstream lines("/proc/" + process + "/maps");
+  for (std::string line; std::getline(lines, line);) {
+    Mapping mapping{};
+    int path = 0;
+    if (std::sscanf(line.c_str(), "%lx-%lx %*s %lx %*s %*s %n", &mapping.start, &mapping.end,
+                    &mapping.offset, &path) < 3 ||
+        path == 0 || line[static_cast<size_t>(path)] != '/') {
+      continue;
+    }
+    mapping.file = line.substr(static_cast<size_t>(path));
+    mappings.push_back(std::move(mapping));
+  }
+  return mappings;
+}
+
+}  // namespace
+
+std::vector<HostFrame> DescribeStackOf(int process, void* const* addresses, int count) {
+  const std::vector<Mapping> theirs = MappingsOf(std::to_string(process));
+  const std::vector<Mapping> ours = MappingsOf("self");
+  std::vector<HostFrame> frames;
+  for (int i = 0; i < count; ++i) {
+    const auto address = reinterpret_cast<u64>(addresses[i]);
+    HostFrame frame;
+    frame.address = address;
+    for (const Mapping& their : theirs) {
+      if (address < their.start || address >= their.end) continue;
+      frame.module = their.file;
+      frame.moduleOffset = address - their.start + their.offset;
+      for (const Mapping& own : ours) {
+        if (own.file != their.file || own.offset != their.offset) continue;
+        frame = DescribeHostAddress(address - their.start + own.start);
+        break;
+      }
+      break;
+    }
+    frames.push_back(std::move(frame));
+  }
+  return frames;
 }
 
 void PrepareHostStackCapture() {

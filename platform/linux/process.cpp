@@ -6,12 +6,14 @@
 
 #include <atomic>
 
+#include "platform/own_program.h"
+
 namespace platform {
 namespace {
 
 std::atomic<int> g_deadlineCode{0};
 
-void HandleDeadline(int) { _exit(g_deadlineCode.load()); }
+void HandleDeadline(int) { EndProcessImmediately(g_deadlineCode.load()); }
 
 }  // namespace
 
@@ -32,6 +34,9 @@ void CallAtExit(void (*handler)(int code)) {
           reinterpret_cast<void*>(handler));
 }
 
-void EndProcessImmediately(int code) noexcept { _exit(code); }
+void EndProcessImmediately(int code) noexcept {
+  EndOwnProgram();
+  _exit(code);
+}
 
 }  // namespace platform

@@ -55,8 +55,9 @@ const void* ObjectOf(const std::exception_ptr& exception) {
 
 }  // namespace
 
-extern "C" [[noreturn]] void __cxa_throw(void* object, std::type_info* type,
-                                         void (*destructor)(void*)) {
+extern "C" [[noreturn]] void __cxa_throw(void*, std::type_info*, void (*)(void*));
+
+void __cxa_throw(void* object, std::type_info* type, void (*destructor)(void*)) {
   using Function = void (*)(void*, std::type_info*, void (*)(void*));
   static const Function original = reinterpret_cast<Function>(dlsym(RTLD_NEXT, "__cxa_throw"));
   Remember(object);

@@ -59,9 +59,12 @@ TEST(NativeFaultText, NamesTheAccess) {
   fault.signal = 11;
   fault.memoryAccess = true;
   fault.accessedAddress = 0xABC;
-  EXPECT_EQ(DescribeNativeFault(fault),
-            "A native fault (SIGSEGV) occurred.\n\nThe game attempted a read at host address 0xABC."
-            "\n\nThe process transcript and crash log contain the full CPU and stack diagnostics.");
+  char text[256];
+  DescribeNativeFault(fault, text, sizeof text);
+  EXPECT_STREQ(
+      text,
+      "A native fault (SIGSEGV) occurred.\n\nThe game attempted a read at host address 0xABC."
+      "\n\nThe process transcript and crash log contain the full CPU and stack diagnostics.");
 }
 
 }  // namespace

@@ -254,6 +254,14 @@ TEST_F(GuestTime, SpinPollsAreAMillisecondApart) {
   EXPECT_EQ(Memory::Read32(kGuestRetraces), 2u);
 }
 
+TEST_F(GuestTime, AYieldingThreadGetsItsAlarm) {
+  RetracesAgo(0);
+  AddAlarm(0, 0);
+  const s64 end = platform::SteadyNanos() + 1'000'000'000;
+  while (s_fired.empty() && platform::SteadyNanos() < end) VI_HLE_PollRetraceGuestSpin(&context_);
+  EXPECT_EQ(s_fired, std::vector<u32>{0});
+}
+
 TEST_F(GuestTime, AnIdleGameSleepsButMissesNothing) {
   AddAlarm(0, kTicksPerSecond / 10);
   AddAlarm(1, kTicksPerSecond / 2);
@@ -286,7 +294,6 @@ TEST_F(GuestTime, ABusyDeviceKeepsTheIdleLoopAwake) {
   };
   constexpr Case kCases[] = {
       {"a reply or disc read is under way", [] { g_devices.ipcWorkInFlight = true; }},
-      {"an interrupt is pending that can't be delivered", [] { g_devices.ipcControl = 0x22; }},
       {"a thread is ready", [] { Memory::Write32(0x8067E4F8, 1); }},
   };
   Memory::Write32(0x8067E848, 1);
@@ -299,6 +306,8 @@ TEST_F(GuestTime, ABusyDeviceKeepsTheIdleLoopAwake) {
     }
     return turns;
   };
+  // Pending, but the game has another handler for it: it may stay so for ever.
+  g_devices.ipcControl = 0x22;
   EXPECT_LT(turnsIn20Milliseconds(), 60);
   for (const Case& c : kCases) {
     g_devices = DeviceDoubles();

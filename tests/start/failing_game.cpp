@@ -3,6 +3,8 @@
 
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <stdexcept>
 #include <string_view>
 #include <thread>
@@ -32,6 +34,31 @@ volatile u32 g_loaded;
 void OverflowStack() {
   volatile char top[1] = {0};
   Recurse(top);
+}
+
+// Too large for the allocator's quick lists, so that it looks at the neighbours, with its lock
+// held.
+constexpr size_t kLarge = 5000;
+
+[[gnu::noinline]] void Overflow(char* block, size_t bytes) {
+  asm volatile("" : "+r"(block));  // the compiler would see through it
+  std::memset(block + kLarge, 0x55, bytes);
+}
+
+void FreeAfterOverflow() {
+  char* const first = static_cast<char*>(std::malloc(kLarge));
+  char* const second = static_cast<char*>(std::malloc(kLarge));
+  char* const third = static_cast<char*>(std::malloc(kLarge));
+  Overflow(first, 32);
+  std::free(second);
+  std::free(third);
+}
+
+// Destroys what the allocator knows of the space behind the last block.
+void AllocateAfterOverflow() {
+  for (int i = 0; i < 2000; ++i) {
+    Overflow(static_cast<char*>(std::malloc(kLarge)), 64);
+  }
 }
 
 void OnFiber(void (*fail)()) {
@@ -69,6 +96,10 @@ constexpr Failure kFailures[] = {
     {"odd exception", [] { throw 7; }},
     {"worker exception", [] { OnWorker([] { throw std::runtime_error("worker gave up"); }); }},
     {"native fault", [] { *g_nowhere = 1; }},
+    {"call into nowhere", [] { reinterpret_cast<void (*)()>(0x12345678)(); }},
+    {"call of guest memory", [] { reinterpret_cast<void (*)()>(Guest::Flat(0x80100000))(); }},
+    {"destroyed heap", [] { FreeAfterOverflow(); }},
+    {"abort inside malloc", [] { AllocateAfterOverflow(); }},
     {"native fault on a fiber", [] { OnFiber([] { *g_nowhere = 1; }); }},
     {"native fault on a worker", [] { OnWorker([] { *g_nowhere = 1; }); }},
     {"stack overflow on a fiber", [] { OnFiber(OverflowStack); }},
@@ -106,6 +137,13 @@ constexpr Failure kFailures[] = {
      }},
     {"hang",
      [] {
+       // Two threads, as the game's system would keep them: one holds what the other waits for.
+       constexpr u32 kHolder = 0x80600000, kWaiter = 0x80610000, kMutex = 0x80620000;
+       for (const u32 word : {0x800000DCu, 0x800000E4u, kMutex + 8}) Memory::Write32(word, kHolder);
+       Memory::Write32(kHolder + 0x2FC, kWaiter);
+       Memory::Write16(kWaiter + 0x2C8, 4);
+       Memory::Write32(kWaiter + 0x2F0, kMutex);
+       Memory::Write32(kWaiter + 0x198, 0x80012010);
        std::fprintf(stderr, "hanging\n");
        for (;;) std::this_thread::sleep_for(std::chrono::milliseconds(50));
      }},

@@ -84,6 +84,13 @@ TEST(FatalPaths, EachEndsInACompleteReport) {
        false},
       {"native fault", "seh", "a native crash occurred",
        "attempted a write at host address 0x2000"},
+      {"call into nowhere", "seh", "a native crash occurred", "a call at host address 0x12345678"},
+      {"call of guest memory", "seh", "a native crash occurred", "a call at host address 0x1000"},
+      // Whichever thread meets the damage first.
+      {"destroyed heap", "sigabrt", "a fatal internal error occurred", "The process called abort",
+       false},
+      {"abort inside malloc", "sigabrt", "a fatal internal error occurred",
+       "The process called abort", false},
       {"native fault on a fiber", "seh", "a native crash occurred", "Access type: write at 0x2000",
        false},
       {"native fault on a worker", "seh", "a native crash occurred", "Native fault SIGSEGV", false},
@@ -180,6 +187,29 @@ TEST(FatalPaths, OnePopupWaitsForThePlayer) {
   EXPECT_EQ(program.CrashFiles(), "crash_sigabrt.txt ");
 }
 
+// The message belongs to a process of its own, which must not outlive the program.
+TEST(FatalPaths, AnInterruptTakesTheMessageAway) {
+  for (const char* how : {"exception", "native fault"}) {
+    for (const int signal : {SIGINT, SIGTERM}) {
+      SCOPED_TRACE(std::string(how) + " " + std::to_string(signal));
+      Program program;
+      bool sent = false;
+      const ProgramRun run = program.Fail(
+          how, {.environment = {"OXBARROW_AUTOMATED_PROBE"},
+                .seconds = 30,
+                .watch = [&](int process, const std::string& output) {
+                  if (sent || output.find("crash artifacts written") == std::string::npos) return;
+                  sent = true;
+                  EXPECT_TRUE(WaitForWindowTitled("Skelmar_3 PC - Fatal Error", 20));
+                  kill(process, signal);
+                }});
+      EXPECT_EQ(run.exitCode, 130) << run.output;
+      EXPECT_FALSE(WaitForWindowTitled("Skelmar_3 PC - Fatal Error", 1)) << "still on the screen";
+      EXPECT_NE(program.CrashFiles(), "");
+    }
+  }
+}
+
 TEST(CleanEnds, TheGameReturns) {
   Program program;
   ProgramRun run = program.Fail("none");
@@ -245,6 +275,12 @@ TEST(CleanEnds, ASecondInterruptEndsAHangingGame) {
                    }});
   EXPECT_EQ(run.exitCode, 130) << run.output;
   EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+  // What did its threads wait for?
+  const std::string crash = ReadFile(program.LogFolder() / "crash_hang.txt");
+  EXPECT_NE(crash.find("0x80600000 runs"), std::string::npos) << crash;
+  EXPECT_NE(crash.find("0x80610000 waits for mutex 0x80620000, which thread 0x80600000 holds"),
+            std::string::npos);
+  EXPECT_NE(crash.find("pc=0x80012010<func_80012000+0x10>"), std::string::npos);
 }
 
 }  // namespace

@@ -80,6 +80,10 @@ unsigned long FindWindowTitled(Display* display, const std::string& part, int pr
   return found;
 }
 
+bool WaitForWindowTitled(const std::string& part, int seconds, int process) {
+  return WithWindow(part, process, seconds, [](Display*, Window) {});
+}
+
 bool CloseWindowTitled(const std::string& part, int seconds, int process) {
   return WithWindow(part, process, seconds, AskToClose);
 }

@@ -9,6 +9,8 @@ struct _XDisplay;
 // windows of the same title on one display: a process id chooses among them.
 unsigned long FindWindowTitled(_XDisplay* display, const std::string& part, int process = 0);
 
+// Waits until a window with this in its title is on the display. False when none came in time.
+bool WaitForWindowTitled(const std::string& part, int seconds, int process = 0);
 // Waits until a window with this in its title is on the display, then asks it to close. False when
 // none came in time.
 bool CloseWindowTitled(const std::string& part, int seconds, int process = 0);

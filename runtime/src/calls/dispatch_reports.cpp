@@ -2,7 +2,6 @@
 #include <fmt/format.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 
 #include "diagnostics/fatal_report.h"
@@ -51,6 +50,5 @@ void PPC_Undefined(u32 pc, u32 instruction, const char* detail) {
                 "The game stopped because it reached an unsupported guest instruction at PC 0x%08X "
                 "(instruction 0x%08X).\n\n%s",
                 pc, instruction, detail ? detail : "No additional details were provided.");
-  ShowRuntimeFatalPopup("Unsupported guest instruction", text);
-  std::abort();
+  AbortWithReport("Unsupported guest instruction", text);
 }

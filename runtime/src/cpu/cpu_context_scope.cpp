@@ -23,20 +23,18 @@ CpuContext* CurrentCpuContext() {
         "[runtime] CRITICAL: CurrentCpuContext is NULL. "
         "Did you forget to create a CpuContextScope?\n",
         stderr);
-    ShowRuntimeFatalPopup(
+    AbortWithReport(
         "Runtime context failure",
         "The game stopped because a translated function tried to run without a CPU context.");
-    std::abort();
   }
   if (context->gpr[1] == 0) [[unlikely]] {
     std::fputs(
         "[runtime] CRITICAL: Guest Stack Pointer (r1) is NULL (0x00000000). "
         "The emulated program has crashed.\n",
         stderr);
-    ShowRuntimeFatalPopup("Guest execution failure",
-                          "The game stopped because the guest stack pointer became null while "
-                          "translated code was running.");
-    std::abort();
+    AbortWithReport("Guest execution failure",
+                    "The game stopped because the guest stack pointer became null while "
+                    "translated code was running.");
   }
   return context;
 }

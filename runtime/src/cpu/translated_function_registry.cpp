@@ -152,10 +152,9 @@ std::string StaticTableFault(const RegistryState& state) {
 }
 
 // Must be called without the registry's mutex: the report of the abort reads the registry.
-[[noreturn]] void AbortWithReport(const std::string& line, const char* title, const char* text) {
+[[noreturn]] void Refuse(const std::string& line, const char* title, const char* text) {
   LogRuntime(line);
-  ShowRuntimeFatalPopup(title, text);
-  std::abort();
+  AbortWithReport(title, text);
 }
 
 }  // namespace
@@ -182,7 +181,7 @@ void TranslatedFunctionRegistry::Register(TranslatedFunctionInfo info) {
   std::unique_lock lock(state.mutex);
   if (state.frozen) {
     lock.unlock();
-    AbortWithReport(
+    Refuse(
         fmt::format("ERROR: Attempted to register function after registry was finalized: 0x{:x} "
                     "'{}'",
                     info.guestAddress, info.name),
@@ -211,17 +210,17 @@ void RegisterStaticIndirectDispatchTable(const StaticIndirectDispatchTable* tabl
   std::unique_lock lock(state.mutex);
   if (state.frozen) {
     lock.unlock();
-    AbortWithReport("ERROR: Generated indirect dispatch table registered after finalization",
-                    "translated dispatch initialization failed",
-                    "A generated indirect-dispatch table was registered after the function "
-                    "registry was finalized.");
+    Refuse("ERROR: Generated indirect dispatch table registered after finalization",
+           "translated dispatch initialization failed",
+           "A generated indirect-dispatch table was registered after the function "
+           "registry was finalized.");
   }
   if (state.table && state.table != table) {
     lock.unlock();
-    AbortWithReport("ERROR: Multiple generated indirect dispatch profiles were linked",
-                    "translated dispatch initialization failed",
-                    "Multiple generated indirect-dispatch profiles were linked into the same "
-                    "product.");
+    Refuse("ERROR: Multiple generated indirect dispatch profiles were linked",
+           "translated dispatch initialization failed",
+           "Multiple generated indirect-dispatch profiles were linked into the same "
+           "product.");
   }
   state.table = table;
   g_publishedStaticIndirectDispatchTable = table;

@@ -1,8 +1,11 @@
 #include "diagnostics/fatal_report.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <iostream>
 #include <string>
 #include <thread>
@@ -13,6 +16,7 @@
 #include "embedded_image.h"
 #include "platform/dialogs.h"
 #include "platform/environment.h"
+#include "platform/own_program.h"
 #include "platform/process.h"
 
 namespace {
@@ -52,7 +56,50 @@ std::string PopupText(std::string_view reason, std::string_view details) {
   return text;
 }
 
+constexpr int kNoDisplay = 3;
+
+// False when there is no display. The box belongs to a process of its own, so that an interrupt can
+// take it away.
+bool ShowMessage(const std::string& caption, const std::string& text) {
+  const std::string data = caption + '\0' + text;
+  const int code = platform::RunOwnProgram(kMessageTask, data.data(), data.size());
+  return code == -1 ? platform::ShowErrorBox(caption, text) : code != kNoDisplay;
+}
+
+template <size_t kSize>
+void Copy(char (&target)[kSize], std::string_view text) {
+  const size_t length = std::min(text.size(), kSize - 1);
+  std::memcpy(target, text.data(), length);
+  target[length] = 0;
+}
+
+AbortReport g_abortReport{};  // written once, before the abort
+std::filesystem::path& AdoptedRunLogDirectory() {
+  static auto& folder = *new std::filesystem::path;
+  return folder;
+}
+
 }  // namespace
+
+int ShowMessageOfOtherProcess(std::string_view data) {
+  const size_t end = data.find('\0');
+  if (end == std::string_view::npos) return 1;
+  return platform::ShowErrorBox(std::string(data.substr(0, end)), std::string(data.substr(end + 1)))
+             ? 0
+             : kNoDisplay;
+}
+
+void NoteReasonOfAbort(std::string_view reason, std::string_view details) noexcept {
+  static std::atomic<bool> s_taken{false};
+  if (s_taken.exchange(true)) return;
+  Copy(g_abortReport.details, details);
+  Copy(g_abortReport.reason, reason);
+}
+void AbortWithReport(std::string_view reason, std::string_view details) noexcept {
+  NoteReasonOfAbort(reason, details);
+  std::abort();
+}
+const AbortReport& ReasonOfAbort() noexcept { return g_abortReport; }
 
 void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) noexcept try {
   if (platform::IsSwitchedOn("OXBARROW_AUTOMATED_PROBE")) {
@@ -65,9 +112,9 @@ void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) no
   const std::string text = PopupText(reason, details);
   const std::string caption = std::string(RuntimeProduct::Active().displayName) + " - Fatal Error";
   const bool timed = ReportedByThisThread();
-  if (timed) platform::EndProcessAfter(0, 0);
-  const bool shown = platform::ShowErrorBox(caption, text);
-  if (timed) platform::EndProcessAfter(kReportingSeconds, 1);
+  if (timed) RuntimeCrash::StopReportTime();
+  const bool shown = ShowMessage(caption, text);
+  if (timed) RuntimeCrash::StartReportTime();
   if (!shown) std::cerr << "[runtime] " << caption << ": " << text << std::endl;
 } catch (...) {
   // The crash log and the log lines are all that is left to the player.
@@ -89,9 +136,23 @@ namespace RuntimeCrash {
 const std::filesystem::path& RunLogDirectory() {
   // Never destroyed: reports come until the very end of the process.
   static const auto& folder = *new std::filesystem::path(
-      CreateRunLogFolder(RuntimeConfigFile::ApplicationDataDirectory() / "Logs",
-                         RuntimeProduct::Active().id == 1 ? "tinselback" : "base"));
+      !AdoptedRunLogDirectory().empty()
+          ? AdoptedRunLogDirectory()
+          : CreateRunLogFolder(RuntimeConfigFile::ApplicationDataDirectory() / "Logs",
+                               RuntimeProduct::Active().id == 1 ? "tinselback" : "base"));
   return folder;
+}
+
+void AdoptRunLogDirectory(const std::filesystem::path& folder) {
+  AdoptedRunLogDirectory() = folder;
+}
+
+void StopReportTime() noexcept { platform::EndProcessAfter(0, 0); }
+void StartReportTime() noexcept { platform::EndProcessAfter(kReportingSeconds, 1); }
+
+void EndBrokenProcessNow(int code) noexcept {
+  DrainProcessTranscript();
+  platform::EndProcessImmediately(code);
 }
 
 void EndProcessNow(int code) noexcept {
@@ -111,7 +172,7 @@ void EndProcessNow(int code) noexcept {
 bool ClaimFatalReport() noexcept {
   const char* nobody = nullptr;
   if (g_reportingThread.compare_exchange_strong(nobody, &t_identity)) {
-    platform::EndProcessAfter(kReportingSeconds, 1);
+    StartReportTime();
     return true;
   }
   if (ReportedByThisThread()) return false;

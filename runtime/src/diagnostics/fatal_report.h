@@ -19,6 +19,23 @@ struct CpuContext;
 // standard error, for every report.
 void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) noexcept;
 
+// For rooms below the crash file, when nothing can go on: the handler of aborts writes the file,
+// then shows the popup with this reason and these details. Log what you know before.
+[[noreturn]] void AbortWithReport(std::string_view reason, std::string_view details) noexcept;
+// The same for an abort that somebody else is about to call.
+void NoteReasonOfAbort(std::string_view reason, std::string_view details) noexcept;
+struct AbortReport {
+  char reason[128];
+  char details[4096];
+};
+// Of the first such call; an empty reason when the abort came from elsewhere.
+const AbortReport& ReasonOfAbort() noexcept;
+
+// The task of a fresh start of this program that shows one message (platform/own_program.h).
+// Returns its exit code.
+inline constexpr const char* kMessageTask = "message";
+int ShowMessageOfOtherProcess(std::string_view data);
+
 // The error is fully reported: the handlers that run when the process ends add nothing to it.
 void MarkFatalErrorReported() noexcept;
 bool FatalErrorReported() noexcept;
@@ -39,10 +56,16 @@ namespace RuntimeCrash {
 // deletes the folders of runs older than four days.
 const std::filesystem::path& RunLogDirectory();
 
+// For a process that reports for another one. Before the first use of the folder.
+void AdoptRunLogDirectory(const std::filesystem::path& folder);
+
 // Ends the process at once: the standard streams are flushed, the transcript receives its last
 // lines, no static object is destroyed and no at-exit handler runs. Safe on every thread and
 // guest fiber. All immediate exits go through here; a bare _Exit loses the report itself.
 [[noreturn]] void EndProcessNow(int code) noexcept;
+
+// The same for a process whose streams may be locked for good: nothing is flushed.
+[[noreturn]] void EndBrokenProcessNow(int code) noexcept;
 
 // Claims the report of a native fault, an abort or a terminate for the calling thread. False when
 // this thread has it already, so that the report itself failed: end the process. When another
@@ -50,6 +73,10 @@ const std::filesystem::path& RunLogDirectory();
 // gets stuck (the fault hit code that holds the allocator's lock, say) ends the process with code
 // 1 after half a minute; an open popup stops that time.
 bool ClaimFatalReport() noexcept;
+
+// Stops that time, and starts it anew.
+void StopReportTime() noexcept;
+void StartReportTime() noexcept;
 
 // Returns unless another thread is reporting: then that thread ends the process.
 void WaitForOtherFatalReport() noexcept;

@@ -3,12 +3,14 @@
 #include <cstdio>
 
 #include "diagnostics/memory_error_log.h"
+#include "diagnostics/trace_budget.h"
 #include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "interrupts/interrupts.h"
 #include "ios/guest_completions.h"
 #include "memory/game_addresses.h"
+#include "os/dispatch_flags.h"
 #include "os/guest_handlers.h"
 #include "platform/scoped_flag.h"
 #include "ppc_helpers.h"
@@ -81,12 +83,28 @@ u64 OsHleInternal::ReadTimeBase() {
   return u64{high} << 32 | low;
 }
 
-u64 OsHleInternal::ReadSystemTime() { return ReadTimeBase() + Memory::Read64(kSystemTimeOffsetWord); }
+u64 OsHleInternal::ReadSystemTime() {
+  return ReadTimeBase() + Memory::Read64(kSystemTimeOffsetWord);
+}
 
 std::optional<OsHleInternal::NextAlarm> OsHleInternal::FindNextAlarm() {
   const u32 alarm = Memory::Read32(kAlarmQueueHeadWord);
   if (alarm == 0 || !Memory::Contains(alarm, kAlarmSize)) return std::nullopt;
   return NextAlarm{alarm, Memory::Read64(alarm + kFireTime)};
+}
+
+void OsHleInternal::FireDueAlarm(const CpuContext& interrupted) {
+  constexpr u32 kDecrementerException = 8;
+  const auto alarm = OsHleInternal::FindNextAlarm();
+  if (!alarm || OsHleInternal::ReadSystemTime() < alarm->fireTime) return;
+  const u32 osContext = Memory::Read32(kCurrentOsContextWord);
+  static TraceBudget trace(12);
+  if (trace.Take()) {
+    std::fprintf(stderr, "[os] [kelvane-decrementer] alarm=0x%x callback=0x%x context=0x%x\n",
+                 alarm->address, Memory::Read32(alarm->address), osContext);
+  }
+  const ScopedFlag dispatching(g_dispatchingKelvaneAlarm);
+  RunGuestInterruptHandler(interrupted, kDecrementerCallback, kDecrementerException, osContext);
 }
 
 bool OsHleInternal::ProcessAlarmQueue(CpuContext* context, s32 maxCount) {

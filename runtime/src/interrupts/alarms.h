@@ -26,6 +26,10 @@ struct NextAlarm {
   u64 fireTime;
 };
 std::optional<NextAlarm> FindNextAlarm();
+
+// Lets the game's own decrementer handler fire the first alarm when it is due, as the console does
+// between two instructions. Not inside another handler.
+void FireDueAlarm(const CpuContext& interrupted);
 }  // namespace OsHleInternal
 
 // The same on a copy of the current context, when there is one and interrupts are on.

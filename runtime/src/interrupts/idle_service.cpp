@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr u32 kDecrementerException = 8;
-
 void TraceIdle(const CpuContext& idle) {
   static TraceBudget trace(20);
   if (!trace.Take()) return;
@@ -29,20 +27,7 @@ void TraceIdle(const CpuContext& idle) {
                "main_state=%x main_pc=0x%x\n",
                idle.gpr[1], Memory::Read32(idle.gpr[1] + 20), Memory::Read32(kCurrentOsContextWord),
                Memory::Read32(kRunningThreadWord), Memory::Read32(kReadyQueuesWord),
-               Memory::Read16(0x8060B6E0), Memory::Read32(0x8060B5B0));
-}
-
-void FireFirstAlarm(const CpuContext& idle) {
-  const auto alarm = OsHleInternal::FindNextAlarm();
-  if (!alarm || OsHleInternal::ReadSystemTime() < alarm->fireTime) return;
-  const u32 osContext = Memory::Read32(kCurrentOsContextWord);
-  static TraceBudget trace(12);
-  if (trace.Take()) {
-    std::fprintf(stderr, "[os] [kelvane-decrementer] alarm=0x%x callback=0x%x context=0x%x\n",
-                 alarm->address, Memory::Read32(alarm->address), osContext);
-  }
-  const ScopedFlag dispatching(g_dispatchingKelvaneAlarm);
-  RunGuestInterruptHandler(idle, kDecrementerCallback, kDecrementerException, osContext);
+               Memory::Read16(kMainThread + 0x2C8), Memory::Read32(kMainThread + 0x198));
 }
 
 // The game time at which the first alarm is due, if that is before `limit`.
@@ -83,7 +68,7 @@ void OS_HLE_ServiceKelvaneIdle(CpuContext* context, u32 stackPointer, u32 smallD
     OS_HLE_PollPendingKelvaneIpcInterrupt(&idle, kIdlePollTarget);
     VI_HLE_PollRetraceGuestSpin(&idle);
     if (OS_HLE_ShouldDeferKelvaneScheduler()) return;  // called from inside a handler
-    FireFirstAlarm(idle);
+    OsHleInternal::FireDueAlarm(idle);
   }
   NapUntilNextEvent();
 }

@@ -22,6 +22,7 @@ namespace {
 
 constexpr u32 kIpcInterrupt = 27;
 constexpr u32 kDspInterrupt = 7;
+constexpr u32 kCpInterrupt = 17;
 constexpr u32 kAidInterrupt = 5;
 
 constexpr u32 kContextState = 0x1A2;  // in an OSContext; bit 2 mirrors the enable flag
@@ -54,12 +55,16 @@ u32 InterruptedOsContext() {
   return 0;
 }
 
+bool IpcHandlerIsKnown() {
+  const u32 slot = GuestInterruptHandler(kIpcInterrupt);
+  return slot == 0 || slot == kIpcHandler || Memory::Read32(kIpcClientReadyWord) == 0;
+}
+
 // The IPC handler to call; 0 when the table names one that we don't know.
 u32 ChooseIpcHandler() {
-  const u32 slot = GuestInterruptHandler(kIpcInterrupt);
-  if (slot == 0 || Memory::Read32(kIpcClientReadyWord) == 0) return kIpcHandler;
-  if (slot == kIpcHandler) return slot;
-  std::fprintf(stderr, "[os] [kelvane-ipc-dispatch] ignore unexpected handler=0x%x\n", slot);
+  if (IpcHandlerIsKnown()) return kIpcHandler;
+  std::fprintf(stderr, "[os] [kelvane-ipc-dispatch] ignore unexpected handler=0x%x\n",
+               GuestInterruptHandler(kIpcInterrupt));
   return 0;
 }
 
@@ -229,8 +234,17 @@ u32 OS_HLE_PollPendingKelvaneIpcInterrupt(CpuContext* context, u32 calledFunctio
 }
 
 bool GuestInterruptOnItsWay() {
-  return IpcInterruptPending(MemoryKelvaneIpcPollControl()) || KelvaneIpcWorkInFlight() ||
-         MailInterruptPending(MemoryKelvaneDspPollControl()) || KelvaneCpBreakpointOnItsWay();
+  // One that the game doesn't let in may stay pending for ever.
+  const auto isOpen = [](u32 interrupt, u32 handler) {
+    return GuestInterruptHandler(interrupt) == handler && !Masked(interrupt);
+  };
+  if (KelvaneIpcWorkInFlight()) return true;
+  if (IpcInterruptPending(MemoryKelvaneIpcPollControl()) && IpcHandlerIsKnown()) return true;
+  if (MailInterruptPending(MemoryKelvaneDspPollControl()) && isOpen(kDspInterrupt, kDspHandler)) {
+    return true;
+  }
+  return KelvaneCpBreakpointOnItsWay() && GuestInterruptHandler(kCpInterrupt) != 0 &&
+         !Masked(kCpInterrupt);
 }
 
 bool OS_HLE_InterruptsEnabled() { return g_interruptsEnabled.load(std::memory_order_relaxed); }

@@ -13,6 +13,7 @@
 #include "diagnostics/trace_budget.h"
 #include "guest_memory.h"
 #include "input/event_service.h"
+#include "interrupts/alarms.h"
 #include "interrupts/audio_dma.h"
 #include "interrupts/interrupts.h"
 #include "memory/game_addresses.h"
@@ -243,6 +244,8 @@ void VI_HLE_PollRetraceGuestSpin(CpuContext* context) {
                  Memory::Read32(kOsInterruptMaskWord));
   }
   AdvanceFromSpinPoll(&copy);
+  // A thread may yield in a loop until an alarm has changed something.
+  if (!OS_HLE_ShouldDeferKelvaneScheduler()) OsHleInternal::FireDueAlarm(*context);
 }
 
 bool VI_HLE_PollRetrace(CpuContext* context) {

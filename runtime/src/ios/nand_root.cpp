@@ -147,7 +147,11 @@ bool RuntimeNandPath::CopyBootstrapFile(const fs::path& payload, const fs::path&
     return true;
   }
   fs::create_directories(destination.parent_path(), error);
-  return !error && fs::copy_file(payload / relative, destination, error) && !error;
+  std::string bytes;
+  if (!error) error = platform::ReadWholeFile(payload / relative, bytes);
+  // A full disc must not leave an empty file that the next start takes for a good one.
+  if (!error) error = platform::CreateFileExclusively(destination, bytes);
+  return !error;
 }
 
 void RuntimeNandPath::FailNandRoot(const std::string& message, const fs::path& path,

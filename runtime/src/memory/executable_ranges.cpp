@@ -160,12 +160,11 @@ void ReportForbiddenExecutableWrite(u32 address, u64 size, u64 value,
 
   char where[16];
   std::snprintf(where, sizeof where, "0x%X", address);
-  ShowRuntimeFatalPopup("forbidden executable memory write",
-                        "The game stopped because translated code attempted to write to "
-                        "executable memory at " +
-                            std::string(where) +
-                            ". Runtime executable patches are not supported in this build.");
-  std::abort();
+  AbortWithReport("forbidden executable memory write",
+                  "The game stopped because translated code attempted to write to "
+                  "executable memory at " +
+                      std::string(where) +
+                      ". Runtime executable patches are not supported in this build.");
 }
 
 u32 CurrentTranslatedExecutionAddress() { return g_currentTranslatedExecutionAddress; }

@@ -194,7 +194,8 @@ void MapRegion(FlatState& state, const RegionRequest& request) {
 // ---- Faults
 
 bool ServeFault(const platform::FaultRecord& fault) {
-  return fault.memoryAccess &&
+  // A call of guest memory is no access by the guest: it has code of its own.
+  return fault.memoryAccess && !fault.isCall &&
          HandleAccessViolation(reinterpret_cast<void*>(fault.accessedAddress), fault.isWrite);
 }
 

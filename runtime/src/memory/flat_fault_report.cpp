@@ -67,11 +67,10 @@ void ReportFatalGuestFault(const char* title, u32 address, bool isWrite, const c
 
   char where[16];
   std::snprintf(where, sizeof where, "0x%X", address);
-  ShowRuntimeFatalPopup(title,
-                        "The game stopped because translated code performed a forbidden guest "
-                        "memory access at " +
-                            std::string(where) + ".\n\n" + detail);
-  std::abort();
+  AbortWithReport(title,
+                  "The game stopped because translated code performed a forbidden guest "
+                  "memory access at " +
+                      std::string(where) + ".\n\n" + detail);
 }
 
 }  // namespace GuestFlat

@@ -9,6 +9,7 @@
 
 inline constexpr u32 kCurrentOsContextWord = 0x800000D4;  // the OSContext in use
 inline constexpr u32 kRunningThreadWord = 0x800000E4;     // a thread's OSContext lies at its start
+inline constexpr u32 kAllThreadsWord = 0x800000DC;        // the first in a list of all
 inline constexpr u32 kReadyQueuesWord = 0x8067E4F8;       // non-zero: a thread can run
 inline constexpr u32 kMainThread = 0x8060B418;            // on which the game starts
 inline constexpr u32 kFallbackOsContext = 0x8060B830;

@@ -12,6 +12,7 @@
 #include "os_hooks.h"
 #include "platform/scoped_flag.h"
 #include "postmortem/guest_state_dump.h"
+#include "postmortem/guest_threads.h"
 
 namespace {
 
@@ -72,6 +73,7 @@ void OS_HLE_KelvaneTransferContext(CpuContext* context) {
     // A thread that ends never comes back to its host stack. When the game then makes a new thread
     // in the same record, that stack belongs to nobody.
     if (Memory::Read32(target + kSavedSrr0) != kSavedSelection) continuations.Discard(target);
+    GuestThreads::Note(target);
   }
 
   const u32 resumed = continuations.Transfer(target, context);

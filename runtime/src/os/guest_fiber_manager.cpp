@@ -18,10 +18,9 @@ void GuestFiberManager::Initialize() {
   if (IsInitialized()) return;
   if (HostContext::InitializeScheduler(&g_schedulerFiber)) return;
   std::cerr << "[os] FATAL: Failed to initialize scheduler context!\n";
-  ShowRuntimeFatalPopup("guest scheduler initialization failed",
-                        "The host could not create the scheduler context required to run guest "
-                        "threads.");
-  std::abort();
+  AbortWithReport("guest scheduler initialization failed",
+                  "The host could not create the scheduler context required to run guest "
+                  "threads.");
 }
 
 void GuestFiberManager::Shutdown() {

@@ -1,8 +1,10 @@
 #include "os/host_continuations.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "cpu_context_scope.h"
+#include "guest_dispatch.h"
 
 namespace {
 
@@ -58,7 +60,9 @@ u32 KelvaneHostContinuations::Transfer(u32 id, CpuContext* context) {
   Record& target = Find(id, context);
   if (target.finished) throw std::runtime_error("Attempt to resume a finished continuation");
   active_ = &target;
+  const u32 executing = std::exchange(RecompMod::g_currentTranslatedExecutionAddress, 0);
   HostContext::Switch(target.fiber);
+  RecompMod::g_currentTranslatedExecutionAddress = executing;
 
   // Something has switched back to this stack.
   if (active_ != &self) throw std::runtime_error("Wrong host continuation resumed");

@@ -8,54 +8,58 @@
 #include <iostream>
 #include <string>
 
+#include "config/config_places.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
 #include "memory/flat_address_space.h"
 #include "postmortem/guest_state_dump.h"
+#include "postmortem/guest_threads.h"
 #include "postmortem/host_trace.h"
-#include "config/config_places.h"
 
-namespace {
+namespace {}  // namespace
 
-void WriteCrashLog(std::string_view reason, std::string_view details, const u32* guestJumpTarget) {
-  const std::filesystem::path folder = RuntimeCrash::RunLogDirectory();
-  std::ofstream file(folder / ("crash_" + std::string(reason) + ".txt"));
+namespace RuntimeCrash {
+
+void WriteCrashFile(const CrashFacts& facts) {
+  const std::filesystem::path folder = RunLogDirectory();
+  std::ofstream file(folder / ("crash_" + std::string(facts.reason) + ".txt"));
   if (!file) return;
   const auto now = std::chrono::duration_cast<std::chrono::seconds>(
       std::chrono::system_clock::now().time_since_epoch());
   // Each line is flushed: the report may be cut off by a second fault.
   file << "[runtime] fatal log" << std::endl;
-  file << "[runtime] reason: " << reason << std::endl;
+  file << "[runtime] reason: " << facts.reason << std::endl;
   file << "[runtime] timestamp(seconds): " << now.count() << std::endl;
   file << "[runtime] entry: " << (g_lastEntryLabel.empty() ? "<unknown>" : g_lastEntryLabel)
        << std::endl;
-  if (!details.empty()) file << "[runtime] details: " << details << std::endl;
-  if (guestJumpTarget) {
-    file << "[runtime] guest jump target: 0x" << std::hex << std::uppercase << *guestJumpTarget
-         << std::dec << std::nouppercase << std::endl;
+  if (!facts.details.empty()) file << "[runtime] details: " << facts.details << std::endl;
+  if (facts.guestJumpTarget) {
+    file << "[runtime] guest jump target: 0x" << std::hex << std::uppercase
+         << *facts.guestJumpTarget << std::dec << std::nouppercase << std::endl;
   }
-  const CpuContext* context = SystemBridge::ContextToReport();
-  if (!context) context = GetPersistentCpuContext();
-  SystemBridge::DumpCrashHeuristics(file, context, guestJumpTarget);
-  SystemBridge::DumpCpuState(file, context);
-  file << FormatHostStackTrace() << std::flush;
-
-  static std::atomic<bool> s_memorySnapshotWritten{false};
-  if (!s_memorySnapshotWritten.exchange(true)) {
-    SystemBridge::WriteGuestMemorySnapshot(file, folder / "mem1.bin");
-  }
-  file.flush();
-  std::cerr << "[runtime] crash artifacts written to " << RuntimeConfigFile::PathToUtf8(folder)
-            << std::endl;
+  SystemBridge::DumpCrashHeuristics(file, facts.guest, facts.guestJumpTarget);
+  SystemBridge::DumpCpuState(file, facts.guest);
+  GuestThreads::Dump(file);
+  file << facts.hostStack << std::flush;
 }
-
-}  // namespace
-
-namespace RuntimeCrash {
 
 void WriteCrashArtifacts(std::string_view reason, std::string_view details,
                          const u32* guestJumpTarget) noexcept try {
-  WriteCrashLog(reason, details, guestJumpTarget);
+  const CpuContext* context = SystemBridge::ContextToReport();
+  if (!context) context = GetPersistentCpuContext();
+  WriteCrashFile({.reason = reason,
+                  .details = details,
+                  .guestJumpTarget = guestJumpTarget,
+                  .guest = context,
+                  .hostStack = FormatHostStackTrace()});
+  const std::filesystem::path& folder = RunLogDirectory();
+  static std::atomic<bool> s_memorySnapshotWritten{false};
+  if (!s_memorySnapshotWritten.exchange(true)) {
+    std::ofstream file(folder / ("crash_" + std::string(reason) + ".txt"), std::ios::app);
+    SystemBridge::WriteGuestMemorySnapshot(file, folder / "mem1.bin");
+  }
+  std::cerr << "[runtime] crash artifacts written to " << RuntimeConfigFile::PathToUtf8(folder)
+            << std::endl;
 } catch (...) {
   // A report that can't be written must not hide the error it is about.
 }

@@ -9,8 +9,18 @@ struct CpuContext;
 
 namespace RuntimeCrash {
 
+struct CrashFacts {
+  std::string_view reason;
+  std::string_view details;
+  const u32* guestJumpTarget = nullptr;  // the address that was called in vain
+  const CpuContext* guest;
+  std::string_view hostStack;
+};
 // Writes crash_<reason>.txt: the details, the guest's registers and stack with the names of its
-// functions, the native stack, and once per process the images of guest memory.
+// functions, its threads, the native stack.
+void WriteCrashFile(const CrashFacts& facts);
+
+// The same about this process as it stands, and once per process the images of guest memory.
 // `guestJumpTarget` is the address that was called in vain, or null.
 void WriteCrashArtifacts(std::string_view reason, std::string_view details,
                          const u32* guestJumpTarget) noexcept;

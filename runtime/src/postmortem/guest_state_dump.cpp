@@ -197,6 +197,8 @@ const CpuContext* ContextToReport() noexcept {
 
 void KeepForReport(const CpuContext& failed) noexcept { t_kept = {true, failed}; }
 
+std::optional<u32> PeekGuestWord(u32 address) noexcept { return Peek<u32>(address); }
+
 void PrintGuestValue(std::ostream& out, std::string_view label, u32 value) {
   out << ValueText(label, value);
 }

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <iosfwd>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -36,6 +37,9 @@ void DumpCrashHeuristics(std::ostream& out, const CpuContext* context,
 
 // The bytes of MEM1 into `path` and those of MEM2 into `path`.mem2; says so in `log`.
 void WriteGuestMemorySnapshot(std::ostream& log, const std::filesystem::path& path);
+
+// A word of plain RAM; nothing where there is none.
+std::optional<u32> PeekGuestWord(u32 address) noexcept;
 
 // One value of a dump: " label=0x0000ABCD<function+0x10>" and a preview of text it points at.
 void PrintGuestValue(std::ostream& out, std::string_view label, u32 value);

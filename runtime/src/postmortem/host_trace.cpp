@@ -36,16 +36,24 @@ std::string FrameLine(int index, const platform::HostFrame& frame) {
   return line + ")\n";
 }
 
-}  // namespace
-
-std::string FormatHostStackTrace() {
-  std::vector<platform::HostFrame> frames = platform::StackOfCurrentException();
-  if (frames.empty()) frames = platform::CaptureHostStack(kMaxFrames, 1);
+std::string StackText(const std::vector<platform::HostFrame>& frames) {
   if (frames.empty()) return "[runtime] host stack trace unavailable (no frames captured)\n";
   std::string text = "[runtime] host stack trace (most recent call first):\n";
   int index = 0;
   for (const platform::HostFrame& frame : frames) text += FrameLine(index++, frame);
   return text;
+}
+
+}  // namespace
+
+std::string FormatHostStackTrace() {
+  std::vector<platform::HostFrame> frames = platform::StackOfCurrentException();
+  if (frames.empty()) frames = platform::CaptureHostStack(kMaxFrames, 1);
+  return StackText(frames);
+}
+
+std::string FormatHostStackTraceOf(int process, void* const* addresses, int count) {
+  return StackText(platform::DescribeStackOf(process, addresses, count));
 }
 
 void DumpHostStackTrace() {

@@ -7,5 +7,8 @@
 // handler it is the stack that threw the exception, since the handler's own says nothing.
 std::string FormatHostStackTrace();
 
+// The same for return addresses of another process of this program, which must still live.
+std::string FormatHostStackTraceOf(int process, void* const* addresses, int count);
+
 // Prints the trace to standard error; does nothing while another thread prints one.
 void DumpHostStackTrace();

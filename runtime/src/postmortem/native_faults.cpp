@@ -1,15 +1,12 @@
 #include "postmortem/native_faults.h"
 
-#include <fmt/format.h>
+#include <cstdio>
 
-#include <iostream>
-
-#include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
 #include "platform/host_stack.h"
-#include "postmortem/crash_file.h"
+#include "platform/standard_streams.h"
+#include "postmortem/broken_process.h"
 #include "postmortem/guest_state_dump.h"
-#include "postmortem/host_trace.h"
 
 namespace {
 
@@ -17,58 +14,58 @@ namespace {
 // its redirection stores here.
 constexpr u64 kGatherPipePage = 0xCC008;
 
-std::string WhileExecuting() {
-  return g_lastEntryLabel.empty() ? "" : " while executing " + g_lastEntryLabel;
+constexpr const char* kGatherPipeHint =
+    "[runtime] HINT: guest attempted a direct GX gather pipe write (0xCC00_8xxx).\n"
+    "[runtime]       These must go through GX_HLE_FIFO_Write*; check the translated function for\n"
+    "[runtime]       literal stores to -0x8000(r4) after lis r4,0xCC01 and route them via HLE.\n";
+
+const char* AccessName(const platform::FaultRecord& fault) {
+  return fault.isCall ? "call" : fault.isWrite ? "write" : "read";
 }
 
+// No streams and no heap: the fault may have hit either.
 void LogFault(const platform::FaultRecord& fault) {
-  std::cerr << "[runtime] Native fault " << platform::FaultName(fault.signal) << WhileExecuting()
-            << "\n";
-  std::cerr << fmt::format("[runtime] Fault address: 0x{:X}\n", fault.instructionPointer);
-  const platform::HostFrame place = platform::DescribeHostAddress(fault.instructionPointer);
-  if (!place.module.empty()) {
-    std::cerr << fmt::format("[runtime] Fault module: {} +0x{:x}\n", place.module,
-                             place.moduleOffset);
-  }
-  if (fault.memoryAccess) {
-    std::cerr << fmt::format("[runtime] Access type: {} at 0x{:X}\n",
-                             fault.isWrite ? "write" : "read", fault.accessedAddress);
-    if (fault.accessedAddress >> 12 == kGatherPipePage) {
-      std::cerr << "[runtime] HINT: guest attempted a direct GX gather pipe write (0xCC00_8xxx).\n"
-                   "[runtime]       These must go through GX_HLE_FIFO_Write*; check the translated "
-                   "function for\n"
-                   "[runtime]       literal stores to -0x8000(r4) after lis r4,0xCC01 and route "
-                   "them via HLE.\n";
-    }
-  }
-  std::cerr << fmt::format("[runtime] RIP=0x{:X} RSP=0x{:X}\n", fault.instructionPointer,
-                           fault.stackPointer);
-  std::cerr << "[runtime] ===== DUMPING CPU STATE =====" << std::endl;
-  SystemBridge::DumpCpuState(g_currentCpuContext);
+  char text[1024];
+  int length = std::snprintf(
+      text, sizeof text,
+      "[runtime] Native fault %s%s%s\n[runtime] Fault address: 0x%llX\n"
+      "[runtime] RIP=0x%llX RSP=0x%llX\n",
+      platform::FaultName(fault.signal), g_lastEntryLabel.empty() ? "" : " while executing ",
+      g_lastEntryLabel.c_str(), static_cast<unsigned long long>(fault.instructionPointer),
+      static_cast<unsigned long long>(fault.instructionPointer),
+      static_cast<unsigned long long>(fault.stackPointer));
+  platform::WriteDescriptor(platform::kStandardError, text, static_cast<u64>(length));
+  if (!fault.memoryAccess) return;
+  length = std::snprintf(text, sizeof text, "[runtime] Access type: %s at 0x%llX\n%s",
+                         AccessName(fault), static_cast<unsigned long long>(fault.accessedAddress),
+                         fault.accessedAddress >> 12 == kGatherPipePage ? kGatherPipeHint : "");
+  platform::WriteDescriptor(platform::kStandardError, text, static_cast<u64>(length));
 }
 
 void ReportNativeFault(const platform::FaultRecord& fault) noexcept {
+  BrokenProcess::SkipFailedPart();
   if (!RuntimeCrash::ClaimFatalReport()) RuntimeCrash::EndProcessNow(1);
   LogFault(fault);
-  const std::string details = DescribeNativeFault(fault);
-  ShowRuntimeFatalPopup("a native crash occurred", details);
-  DumpHostStackTrace();
-  RuntimeCrash::WriteCrashArtifacts("seh", "", nullptr);
-  std::cerr << details << "\n[runtime] ===== FLUSHING OUTPUT BEFORE EXIT =====" << std::endl;
-  RuntimeCrash::EndProcessNow(1);
+  char details[1024];
+  DescribeNativeFault(fault, details, sizeof details);
+  BrokenProcess::Report({"seh", "a native crash occurred", details});
+  RuntimeCrash::EndBrokenProcessNow(1);
 }
 
 }  // namespace
 
-std::string DescribeNativeFault(const platform::FaultRecord& fault) {
-  std::string text = fmt::format("A native fault ({}) occurred{}",
-                                 platform::FaultName(fault.signal), WhileExecuting());
+void DescribeNativeFault(const platform::FaultRecord& fault, char* text, u64 size) {
+  char access[96] = "";
   if (fault.memoryAccess) {
-    text += fmt::format(".\n\nThe game attempted a {} at host address 0x{:X}",
-                        fault.isWrite ? "write" : "read", fault.accessedAddress);
+    std::snprintf(access, sizeof access, ".\n\nThe game attempted a %s at host address 0x%llX",
+                  AccessName(fault), static_cast<unsigned long long>(fault.accessedAddress));
   }
-  return text +
-         ".\n\nThe process transcript and crash log contain the full CPU and stack diagnostics.";
+  std::snprintf(
+      text, size,
+      "A native fault (%s) occurred%s%s%s.\n\nThe process transcript and crash log contain "
+      "the full CPU and stack diagnostics.",
+      platform::FaultName(fault.signal), g_lastEntryLabel.empty() ? "" : " while executing ",
+      g_lastEntryLabel.c_str(), access);
 }
 
 void InstallNativeFaultReports() {

@@ -4,8 +4,6 @@
 // Faults on guest memory never come here: the guest's address space mends or reports them itself.
 #pragma once
 
-#include <string>
-
 #include "platform/fault_signals.h"
 
 // Once, on the main thread. Further threads that run deep code call
@@ -13,4 +11,4 @@
 void InstallNativeFaultReports();
 
 // The details that the player sees.
-std::string DescribeNativeFault(const platform::FaultRecord& fault);
+void DescribeNativeFault(const platform::FaultRecord& fault, char* text, u64 size);

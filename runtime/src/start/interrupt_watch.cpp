@@ -6,10 +6,13 @@
 #include <iostream>
 #include <thread>
 
+#include "diagnostics/fatal_report.h"
 #include "diagnostics/transcript.h"
 #include "platform/interrupt_signals.h"
+#include "platform/own_program.h"
 #include "platform/process.h"
 #include "platform/thread.h"
+#include "postmortem/broken_process.h"
 
 namespace {
 
@@ -27,9 +30,15 @@ bool CloseWindow() {
 void Watch() {
   platform::NameCurrentThread("Interrupt watch");
   platform::WaitForInterrupt(-1);
-  std::cerr << "[runtime] interrupted: closing the game" << std::endl;
-  if (CloseWindow() && !platform::WaitForInterrupt(kPatienceMilliseconds)) {
-    std::cerr << "[runtime] the game does not react: ending it" << std::endl;
+  // With a message on the screen nobody plays any more.
+  if (!platform::OwnProgramRuns()) {
+    std::cerr << "[runtime] interrupted: closing the game" << std::endl;
+    if (CloseWindow()) {
+      platform::WaitForInterrupt(kPatienceMilliseconds);  // or until the user has lost his
+      std::cerr << "[runtime] the game does not react: ending it" << std::endl;
+      RuntimeCrash::StartReportTime();
+      BrokenProcess::Report({"hang", nullptr, "The game did not react to its end."});
+    }
   }
   // Not EndProcessNow: that would wait while a report is on the screen.
   DrainProcessTranscript();

@@ -12,6 +12,7 @@
 #include "diagnostics/transcript.h"
 #include "memory/flat_address_space.h"
 #include "platform/process.h"
+#include "postmortem/broken_process.h"
 #include "postmortem/crash_file.h"
 #include "postmortem/guest_state_dump.h"
 #include "postmortem/host_trace.h"
@@ -20,16 +21,22 @@ namespace {
 
 std::atomic<bool> g_gameRuns{false};
 
+// Also called by the allocator, when it finds its heap destroyed, with its lock held.
 void AbortSignalHandler(int) {
-  if (!RuntimeCrash::ClaimFatalReport()) RuntimeCrash::EndProcessNow(1);
+  BrokenProcess::SkipFailedPart();
+  if (FatalErrorReported() || !RuntimeCrash::ClaimFatalReport())
+    RuntimeCrash::EndBrokenProcessNow(1);
   GuestFlat::LogFaultSummary();
-  ShowRuntimeFatalPopup(
-      "a fatal internal error occurred",
-      "The process called abort while running the game or Ochre renderer.\n\nThis usually means an "
-      "unimplemented function, failed renderer assertion, or another unrecoverable runtime "
-      "condition was reached.");
-  if (!FatalErrorReported()) RuntimeCrash::WriteCrashArtifacts("sigabrt", "", nullptr);
-  RuntimeCrash::EndProcessNow(1);
+  const AbortReport& known = ReasonOfAbort();
+  const bool isKnown = known.reason[0] != 0;
+  BrokenProcess::Report(
+      {"sigabrt", isKnown ? known.reason : "a fatal internal error occurred",
+       isKnown
+           ? known.details
+           : "The process called abort while running the game or Ochre renderer.\n\nThis usually "
+             "means an unimplemented function, failed renderer assertion, or another unrecoverable "
+             "runtime condition was reached."});
+  RuntimeCrash::EndBrokenProcessNow(1);
 }
 
 void AtExitHandler(int code) {
@@ -38,10 +45,10 @@ void AtExitHandler(int code) {
   RuntimeCrash::WaitForOtherFatalReport();
   GuestFlat::LogFaultSummary();
   if (!FatalErrorReported() && RuntimeExitCode() != 0) {
+    RuntimeCrash::WriteCrashArtifacts("exitcode", "", nullptr);
     ShowRuntimeFatalPopup("the runtime exited with an error",
                           "The game stopped after reporting a fatal error. Check the process "
                           "transcript and crash log for details.");
-    RuntimeCrash::WriteCrashArtifacts("exitcode", "", nullptr);
   }
   if (g_gameRuns) RuntimeCrash::EndProcessNow(code);
   std::cerr.flush();
@@ -68,7 +75,6 @@ std::string DescribeCurrentException() {
 [[noreturn]] void TerminateHandler() {
   if (FatalErrorReported() || !RuntimeCrash::ClaimFatalReport()) RuntimeCrash::EndProcessNow(1);
   const std::string description = DescribeCurrentException();
-  ShowRuntimeFatalPopup("an unhandled C++ exception occurred", description);
   RuntimeCrash::WriteCrashArtifacts("terminate", description, nullptr);
   std::cerr << "[runtime] std::terminate() called - program exiting" << std::endl;
   DumpHostStackTrace();
@@ -76,6 +82,7 @@ std::string DescribeCurrentException() {
     std::cerr << "[runtime] CPU state at terminate:" << std::endl;
     SystemBridge::DumpCpuState(context);
   }
+  ShowRuntimeFatalPopup("an unhandled C++ exception occurred", description);
   RuntimeCrash::EndProcessNow(1);
 }
 

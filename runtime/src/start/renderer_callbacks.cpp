@@ -18,8 +18,8 @@ constinit thread_local bool t_guestCpuThread = false;
 void RuntimeOchreLogCallback(u32 level, const char* module, const char* message, u32 length) {
   const std::string_view text = message ? std::string_view(message, length) : "";
   std::cerr << "[ochre] [" << level << "] [" << (module ? module : "") << "] " << text << std::endl;
-  if (level == OCHRE_LOG_FATAL) {
-    ShowRuntimeFatalPopup("Ochre reported a fatal renderer error", text);
+  if (level == OCHRE_LOG_FATAL) {  // and then it aborts
+    NoteReasonOfAbort("Ochre reported a fatal renderer error", text);
   }
 }
 

@@ -27,9 +27,11 @@
 #include "overlay/update_check.h"
 #include "platform/dialogs.h"
 #include "platform/environment.h"
+#include "platform/own_program.h"
 #include "platform/process_stops.h"
 #include "platform/standard_streams.h"
 #include "platform/thread.h"
+#include "postmortem/broken_process.h"
 #include "postmortem/crash_file.h"
 #include "postmortem/guest_state_dump.h"
 #include "postmortem/memory_fault_report.h"
@@ -117,8 +119,8 @@ void ShutDown() {
 
 int EndAfterError(std::string_view popupReason, std::string_view popupDetails,
                   std::string_view crashReason, std::string_view crashDetails) {
-  ShowRuntimeFatalPopup(popupReason, popupDetails);
   RuntimeCrash::WriteCrashArtifacts(crashReason, crashDetails, nullptr);
+  ShowRuntimeFatalPopup(popupReason, popupDetails);
   MarkFatalErrorReported();
   SetRuntimeExitCode(1);
   ShutDown();
@@ -141,8 +143,14 @@ int EndWithoutPicture(const std::string& reason) {
 int RuntimeMain(int argc, char** argv) {
   platform::WatchForStops();
   platform::RepairStandardStreams();
+  if (const platform::OwnTask task = platform::ReadOwnTask(argc, argv); !task.name.empty()) {
+    if (task.name == kMessageTask) return ShowMessageOfOtherProcess(task.data);
+    return BrokenProcess::Finish(task) ? 0 : 1;
+  }
+  platform::AllowOwnProgram();
   InstallNativeFaultReports();
   InitializeProcessTranscript(argc, argv);
+  BrokenProcess::Prepare();
   InstallProcessHandlers();
   StartInterruptWatch();
 
