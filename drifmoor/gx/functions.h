@@ -4,7 +4,7 @@
 // Threads: main thread.
 #pragma once
 
-#include "bridge/display_list.h"
+#include "bridge/display_list_calls.h"
 #include "drifmoor/gx/guest_values.h"
 #include "gx/gx_control.h"
 #include "gx/gx_copy.h"

@@ -7,12 +7,12 @@
 #include <stdexcept>
 
 #include "bridge/bp_effects.h"
-#include "bridge/display_list.h"
+#include "bridge/direct_draws.h"
+#include "bridge/display_list_calls.h"
 #include "bridge/fifo_storage.h"
 #include "bridge/fifo_traces.h"
 #include "bridge/gx_fifo.h"
 #include "bridge/hle_gx_state.h"
-#include "bridge/raw_draw.h"
 #include "bridge/register_loads.h"
 #include "bridge/renderer_frame.h"
 #include "bridge/vertex_stream.h"
@@ -67,7 +67,7 @@ bool LoadXf(const u8* packet, u64 available) {
   if (available < 5) return false;
   const u32 bytes = 9 + 4u * LoadBigEndian<u16>(packet + 1);
   if (available < bytes) return false;
-  FifoTraces::NoteXfLoad(packet);
+  GxStream::NoteXfLoad(packet);
   Forward(CopyOut(packet, bytes).data(), bytes);
   return ConsumeUnlessReset(bytes);
 }
@@ -159,7 +159,7 @@ void TraceReset(u64 pendingBytes) {
 
 }  // namespace
 
-void GxCommandDecoder::Decode(const u8* bytes, u64 count) {
+void GxStream::DecodeCommands(const u8* bytes, u64 count) {
   static constinit thread_local bool t_parsing = false;
   HleGxState& gx = g_hleGxState;
   GxFifoStorage::EnsureAppendSpace(gx.fifoStorage, gx.fifoReadOffset, gx.fifoPendingBytes, count);
@@ -184,7 +184,7 @@ void GxCommandDecoder::Decode(const u8* bytes, u64 count) {
   }
 }
 
-void GxCommandDecoder::Reset() {
+void GxStream::ResetDecoder() {
   HleGxState& gx = g_hleGxState;
   const u64 discarded = gx.fifoPendingBytes;
   TraceReset(discarded);

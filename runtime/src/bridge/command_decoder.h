@@ -6,13 +6,13 @@
 
 #include "platform/types.h"
 
-namespace GxCommandDecoder {
+namespace GxStream {
 
 // Called again from inside a packet, it only takes the bytes; the outer call decodes them.
 // Throws std::length_error when more than 16 MiB wait for the end of their packet.
-void Decode(const u8* bytes, u64 count);
+void DecodeCommands(const u8* bytes, u64 count);
 
 // Forgets a partly received packet, an open draw, and the renderer frame they were meant for.
-void Reset();
+void ResetDecoder();
 
-}  // namespace GxCommandDecoder
+}  // namespace GxStream

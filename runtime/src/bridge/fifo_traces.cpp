@@ -16,7 +16,7 @@
 #include "ochre.h"
 #include "platform/big_endian.h"
 
-namespace FifoTraces {
+namespace GxStream {
 namespace {
 
 constexpr u32 kFontWidth = 64, kFontHeight = 80;
@@ -52,7 +52,7 @@ void WriteFile(const std::string& path, const u8* bytes, u32 count) {
 
 }  // namespace
 
-bool Active() { return TracesValues() || g_kelvaneFontFifoTraceArmed; }
+bool TracesActive() { return TracesValues() || g_kelvaneFontFifoTraceArmed; }
 
 void NoteValue(u32 value, u32 width) {
   if (TracesValues()) {
@@ -139,4 +139,4 @@ void DumpFontTexture(u32 image0, u32 image3, const u8* palette, u32 paletteForma
       prefix, address, paletteFormat, entries);
 }
 
-}  // namespace FifoTraces
+}  // namespace GxStream

@@ -10,9 +10,9 @@
 
 #include "platform/types.h"
 
-namespace FifoTraces {
+namespace GxStream {
 
-bool Active();  // some value may be traced
+bool TracesActive();  // some value may be traced
 void NoteValue(u32 value, u32 width);
 void NoteXfLoad(const u8* packet);
 void NoteRawDraw(const u8* packet, u32 packetBytes, u32 vertices);
@@ -23,4 +23,4 @@ void NoteTextureBind(u32 width, u32 height);
 void DumpFontDraw(const u8* packet, u32 packetBytes, u32 vertices);
 void DumpFontTexture(u32 image0, u32 image3, const u8* palette, u32 paletteFormat, u32 entries);
 
-}  // namespace FifoTraces
+}  // namespace GxStream

@@ -29,7 +29,7 @@ std::vector<u8> g_kelvaneStoppedFifo;  // written at a breakpoint
 // Takes everything out first, so that a new breakpoint can hold the rest back again.
 void ReplayStoppedFifo() {
   const std::vector<u8> bytes = std::exchange(g_kelvaneStoppedFifo, {});
-  GxCommandDecoder::Decode(bytes.data(), bytes.size());
+  GxStream::DecodeCommands(bytes.data(), bytes.size());
   static TraceBudget trace(16);
   if (trace.Take()) std::fprintf(stderr, "[gx] [kelvane-cp-fifo-resume] bytes=%zu\n", bytes.size());
 }
@@ -49,7 +49,7 @@ void Consume(const u8* bytes, u32 count) {
     // The breakpoint may have ended without a word.
     if (!g_kelvaneStoppedFifo.empty()) ReplayStoppedFifo();
   }
-  GxCommandDecoder::Decode(bytes, count);
+  GxStream::DecodeCommands(bytes, count);
 }
 
 // One store of the game. A width of 0 means 4.
@@ -63,7 +63,7 @@ void HleFifoWrite(u32 value, u32 width) {
   StoreBigEndian<u32>(bytes, value << (32 - width * 8));
   if (g_gxFifoRecorder != nullptr) return g_gxFifoRecorder(bytes, width);
   const GxGpuThread::Sync sync;
-  FifoTraces::NoteValue(value, width);
+  GxStream::NoteValue(value, width);
   Consume(bytes, width);
 }
 
@@ -111,9 +111,8 @@ void GX_HLE_KelvaneDrawDone(CpuContext*) {
 
 void GX_HLE_KelvaneConsumeGatherBurst(const u8* burst) {
   constexpr u32 kBurstBytes = 32;
-  if (FifoTraces::Active()) {
-    for (u32 i = 0; i < kBurstBytes; i += 4)
-      FifoTraces::NoteValue(LoadBigEndian<u32>(burst + i), 4);
+  if (GxStream::TracesActive()) {
+    for (u32 i = 0; i < kBurstBytes; i += 4) GxStream::NoteValue(LoadBigEndian<u32>(burst + i), 4);
   }
   Consume(burst, kBurstBytes);
 }
@@ -128,5 +127,5 @@ void GX_HLE_KelvaneResumeFifo() {
 void GX_HLE_KelvaneResetFifo() {
   g_kelvaneStoppedFifo.clear();
   GxGpuThread::DiscardRetained();
-  GxCommandDecoder::Reset();
+  GxStream::ResetDecoder();
 }

@@ -67,9 +67,9 @@ void BindPalette(u32 map, u32 tlut, u32 textureFormat) {
   GXBindRawTexturePalette(map, colors, format, static_cast<u16>(entries),
                           g_kelvaneTlutMemory.Generation(offset, bytes));
   if (textureFormat != GX_TF_C4 || ochre_async_decoder_enabled()) return;
-  FifoTraces::DumpFontTexture(g_kelvaneRawBp.values[OfMap(kTextureImage0, map)],
-                              g_kelvaneRawBp.values[OfMap(kTextureImage3, map)], colors, format,
-                              entries);
+  GxStream::DumpFontTexture(g_kelvaneRawBp.values[OfMap(kTextureImage0, map)],
+                            g_kelvaneRawBp.values[OfMap(kTextureImage3, map)], colors, format,
+                            entries);
 }
 
 }  // namespace
@@ -90,7 +90,7 @@ void BindTextureFromMemory(u32 map) {
                                                  .format = image.format,
                                                  .map = static_cast<u8>(map),
                                                  .mipmap = mipmap});
-  FifoTraces::NoteTextureBind(image.width, image.height);
+  GxStream::NoteTextureBind(image.width, image.height);
   TraceBind(map, address, image, bytes, mipmap);
 }
 

@@ -6,7 +6,7 @@
 
 #include <vector>
 
-#include "bridge/vertex_layout.h"
+#include "bridge/guest_vertices.h"
 
 namespace KelvaneDlVertices {
 

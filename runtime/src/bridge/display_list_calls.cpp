@@ -1,4 +1,4 @@
-#include "bridge/display_list.h"
+#include "bridge/display_list_calls.h"
 
 #include <cstdio>
 #include <cstdlib>

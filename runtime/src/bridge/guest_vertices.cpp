@@ -1,4 +1,4 @@
-#include "bridge/vertex_layout.h"
+#include "bridge/guest_vertices.h"
 
 #include <array>
 

@@ -1,4 +1,4 @@
-#include "bridge/raw_draw.h"
+#include "bridge/direct_draws.h"
 
 #include <cstdio>
 #include <cstring>
@@ -6,8 +6,8 @@
 #include "bridge/bp_effects.h"
 #include "bridge/draw_preparation.h"
 #include "bridge/fifo_traces.h"
+#include "bridge/guest_vertices.h"
 #include "bridge/renderer_frame.h"
-#include "bridge/vertex_layout.h"
 #include "diagnostics/performance_counters.h"
 #include "diagnostics/trace_budget.h"
 #include "ochre/stream/decoder.h"
@@ -35,7 +35,7 @@ bool TryGetRawDirectFifoVertexSize(GXVtxFmt format, u32& size) {
 bool TrySubmitRawDirectFifoDraw(const u8* packet, u32 packetBytes, GXPrimitive primitive,
                                 GXVtxFmt format, u16 vertexCount) {
   if (packet == nullptr || packetBytes <= kHeader || vertexCount == 0) return false;
-  FifoTraces::NoteRawDraw(packet, packetBytes, vertexCount);
+  GxStream::NoteRawDraw(packet, packetBytes, vertexCount);
   GxStream::PrepareDraw(format);
 
   const u8* vertices = packet + kHeader;
@@ -51,7 +51,7 @@ bool TrySubmitRawDirectFifoDraw(const u8* packet, u32 packetBytes, GXPrimitive p
     return true;
   }
   GX_HLE_KelvaneBindDrawPalettes(format);
-  FifoTraces::DumpFontDraw(packet, packetBytes, vertexCount);
+  GxStream::DumpFontDraw(packet, packetBytes, vertexCount);
   {
     const KelvanePerformance::Measurement measurement(KelvanePerformance::raw_draw);
     if (!ochre::gx::fifo::submit_raw_draw(primitive, format, vertices, vertexCount, bytes))
