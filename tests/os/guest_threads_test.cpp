@@ -7,6 +7,7 @@
 
 #include "../memory/console_memory.h"
 #include "cpu_context_scope.h"
+#include "memory/executable_ranges.h"
 #include "os/host_continuations.h"
 #include "os_hooks.h"
 #include "postmortem/guest_state_dump.h"
@@ -88,6 +89,7 @@ TEST_F(GuestThreads, AMillionSwitchesLoseAndLeakNothing) {
     EXPECT_EQ(context->gpr[14], 0xAAAAu);
     EXPECT_EQ(context->gpr[1], 0x81700000u);
     EXPECT_EQ(MappedPages(), pages);
+    EXPECT_EQ(RecompMod::CurrentTranslatedExecutionAddress(), 0u) << "that of another thread";
   });
 }
 
