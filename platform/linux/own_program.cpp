@@ -40,8 +40,10 @@ std::atomic<pid_t> g_running{0};  // also the number of its process group
   do {
     *--digit = static_cast<char>('0' + data % 10);
   } while ((data /= 10) != 0);
-  char* const arguments[] = {const_cast<char*>("oxbarrow"), const_cast<char*>(kMark),
-                             const_cast<char*>(task), digit, nullptr};
+  char name[4096] = "";  // stack traces show it
+  [[maybe_unused]] const ssize_t length = readlink("/proc/self/exe", name, sizeof name - 1);
+  char* const arguments[] = {name, const_cast<char*>(kMark), const_cast<char*>(task), digit,
+                             nullptr};
   execve("/proc/self/exe", arguments, environ);
   _exit(127);
 }

@@ -88,8 +88,9 @@ void GuestThreads::CopyNoted(u32 (&threads)[kMostNoted]) {
 }
 
 void GuestThreads::Dump(std::ostream& out) noexcept try {
-  out << "[runtime] Guest threads:" << std::endl;
-  for (const u32 thread : AllThreads()) {
+  const std::vector<u32> threads = AllThreads();
+  out << "[runtime] Guest threads:" << (threads.empty() ? " none is known" : "") << std::endl;
+  for (const u32 thread : threads) {
     out << fmt::format("[runtime]   0x{:08X} {} (priority {}) sp=0x{:08X}", thread,
                        Activity(thread), Word(thread + kPriority), Word(thread + kStackPointer));
     SystemBridge::PrintGuestValue(out, "pc", Word(thread + kSavedSrr0));
