@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <elf.h>
+#include <immintrin.h>
 #include <link.h>
 #include <semaphore.h>
 #include <signal.h>
@@ -16,6 +17,7 @@
 #include <vector>
 
 #include "platform/linux/call_frames.h"
+#include "platform/precise_sleep.h"
 
 namespace platform {
 namespace {
@@ -78,13 +80,13 @@ void WaitForCopy(sem_t& done) {
 }
 
 // False: the thread hasn't answered in time, and now it won't.
-bool WaitForAnswer(Capture& capture) {
-  constexpr long kPatience = 5'000'000;
+bool SleepUntilAnswer(Capture& capture) {
+  constexpr long kPatience = 5'000'000, kSecond = 1'000'000'000;
   timespec until;
   clock_gettime(CLOCK_MONOTONIC, &until);
   until.tv_nsec += kPatience;
-  if (until.tv_nsec >= 1'000'000'000) {
-    until.tv_nsec -= 1'000'000'000;
+  if (until.tv_nsec >= kSecond) {
+    until.tv_nsec -= kSecond;
     ++until.tv_sec;
   }
   while (sem_clockwait(&capture.done, CLOCK_MONOTONIC, &until) != 0) {
@@ -94,7 +96,17 @@ bool WaitForAnswer(Capture& capture) {
     WaitForCopy(capture.done);
     break;
   }
-  capture.progress = Capture::Idle;
+  return true;
+}
+
+bool WaitForAnswer(Capture& capture) {
+  // Waking a sleeper would cost the sampled thread more than all the rest.
+  constexpr s64 kAwake = 100'000;
+  const s64 sleepAt = SteadyNanos() + kAwake;
+  while (sem_trywait(&capture.done) != 0) {
+    if (SteadyNanos() >= sleepAt) return SleepUntilAnswer(capture);
+    _mm_pause();
+  }
   return true;
 }
 
@@ -180,7 +192,9 @@ std::span<const u64> StackSampler::Sample(u32 thread) {
     capture.progress = Capture::Idle;
     return {};
   }
-  if (!WaitForAnswer(capture)) return {};
+  const bool answered = WaitForAnswer(capture);
+  capture.progress = Capture::Idle;
+  if (!answered) return {};
 
   FrameRegisters registers = capture.registers;
   const StackCopy stack{registers[FrameRegisters::kStackPointer],

@@ -14,8 +14,8 @@ namespace {
 
 constexpr const char* kTextFonts[] = {"DejaVuSans.ttf", "NotoSans-Regular.ttf",
                                       "LiberationSans-Regular.ttf"};
-constexpr const char* kHudFonts[] = {"DejaVuSansCondensed-Bold.ttf", "DejaVuSans-Bold.ttf",
-                                     "LiberationSans-Bold.ttf", "NotoSans-Bold.ttf"};
+constexpr const char* kBoldFonts[] = {"DejaVuSansCondensed-Bold.ttf", "DejaVuSans-Bold.ttf",
+                                      "LiberationSans-Bold.ttf", "NotoSans-Bold.ttf"};
 constexpr f32 kHudFontPixels = 34;
 
 // Latin letters, punctuation, and the arrows that some keys are named after.
@@ -130,12 +130,14 @@ void ShowAt(f32 pixels, f32 density) {
 
 }  // namespace
 
+std::filesystem::path FindBoldFont() { return platform::FindFont(kBoldFonts); }
+
 ImFont* HudFont() { return g_fonts.hudFont; }
 
 void ImGuiInit(const OchreWindowSize* size) {
   ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
   g_fonts.text = platform::FindFont(kTextFonts);
-  g_fonts.hud = platform::FindFont(kHudFonts);
+  g_fonts.hud = FindBoldFont();
   if (!g_fonts.hud.empty()) {
     std::cerr << "[runtime] [mouse-look-hint] HUD font " << g_fonts.hud.filename().string()
               << std::endl;

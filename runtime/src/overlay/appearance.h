@@ -6,6 +6,8 @@
 
 #include <imgui.h>
 
+#include <filesystem>
+
 #include "platform/types.h"
 
 namespace settings_overlay {
@@ -15,6 +17,8 @@ inline f32 Em(f32 count = 1) { return count * ImGui::GetFontSize(); }
 // Before each of ImGui's frames; does nothing while one is open.
 void FollowWindowSize();
 
+// The file of a bold font with the arrows that keys are named after; empty: the system has none.
+std::filesystem::path FindBoldFont();
 // For the texts of the game's own picture; null: the system has no such font.
 ImFont* HudFont();
 
