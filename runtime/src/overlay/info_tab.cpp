@@ -2,6 +2,7 @@
 
 #include "config/config_places.h"
 #include "config/disc_places.h"
+#include "diagnostics/bug_report.h"
 #include "embedded_image.h"
 #include "overlay/appearance.h"
 #include "overlay/options_panel.h"
@@ -63,6 +64,7 @@ void DrawInfoTab() {
   if (const auto folder = RuntimeConfigFile::ExecutableDirectory()) DrawPlace("Folder", *folder);
   DrawPlace("Settings", RuntimeConfigFile::ResolveConfigPath());
   DrawPlace("Disc image", RuntimeConfigFile::ResolvedKelvaneIsoPath());
+  DrawPlace("Reports", BugReport::Directory());
   Note("Every F12 report records this version in its file name and in system.txt.");
 }
 

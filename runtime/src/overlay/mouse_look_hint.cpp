@@ -9,6 +9,7 @@
 #include "input/key_bindings.h"
 #include "input/mouse_look.h"
 #include "overlay/appearance.h"
+#include "overlay/key_icons.h"
 #include "overlay/overlay_windows.h"
 #include "platform/language.h"
 #include "rso_modules.h"
@@ -85,7 +86,7 @@ std::string ToggleKey() {
   constexpr u32 kAction = KelvaneKeyBindings::kMouseLookToggleAction;
   u32 code = KelvaneKeyBindings::Binding(kAction, 0);
   if (code == 0) code = KelvaneKeyBindings::Binding(kAction, 1);
-  return code == 0 ? "" : KelvaneKeyBindings::BindingName(code);
+  return code == 0 ? "" : KelvaneKeyIcons::KeyLabel(code);
 }
 
 // The rectangle with its corners cut off, as the draw list's path.

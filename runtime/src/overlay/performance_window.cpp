@@ -133,7 +133,9 @@ void DrawWindow() {
   const f32 top = ImGui::GetFrameHeight() * (g_topBarVisible ? 2.5f : 1.5f);
   ImGui::SetNextWindowPos({10, top}, ImGuiCond_Once);
   ImGui::SetNextWindowBgAlpha(0.82f);
+  // Behind the settings: they are opened for a moment, this one stays.
   constexpr ImGuiWindowFlags kFlags = ImGuiWindowFlags_AlwaysAutoResize |
+                                      ImGuiWindowFlags_NoBringToFrontOnFocus |
                                       ImGuiWindowFlags_NoSavedSettings |
                                       ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav;
   if (ImGui::Begin("Game performance [F9]", &g_showPerformanceDiagnostics, kFlags)) {
