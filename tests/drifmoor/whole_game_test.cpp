@@ -3,6 +3,7 @@
 
 #include "tests/support/game_picture.h"
 #include "tests/support/installation.h"
+#include "tests/support/recorded_sound.h"
 
 namespace {
 
@@ -26,11 +27,24 @@ u32 Reported(const std::string& output, const char* text) {
              : static_cast<u32>(std::strtoul(&output[at + std::strlen(text)], nullptr, 10));
 }
 
+// 1000 Hz at a quarter of full strength, from the start to the end.
+void ExpectTone(const std::vector<f32>& sound) {
+  ASSERT_GT(sound.size(), 2 * kRate);
+  const size_t middle = sound.size() / 2 - kRate / 2;
+  EXPECT_NEAR(Level(sound, middle, kRate), 8000 / 32768.0 / std::numbers::sqrt2, 0.02);
+  const f64 tone = Strength(sound, middle, kRate, 1000);
+  for (const f64 other : {500.0, 980.0, 1020.0, 2000.0, 3000.0}) {
+    EXPECT_GT(tone, 50 * Strength(sound, middle, kRate, other)) << other;
+  }
+}
+
 TEST(DrifmoorGame, PlaysToItsEnd) {
   const Installation installation(DRIFMOOR_GAME);
-  const std::string picture = installation / "picture.bmp";
+  const std::string picture = installation / "picture.bmp", sound = installation / "sound.wav";
   const ProgramRun run = installation.Run(
-      {.environment = {"OXBARROW_GPU_CAPTURE_FRAME=80", "OXBARROW_GPU_CAPTURE_PATH=" + picture}});
+      {.program = RECORD_SOUND,
+       .arguments = {sound, installation.Program()},
+       .environment = {"OXBARROW_GPU_CAPTURE_FRAME=80", "OXBARROW_GPU_CAPTURE_PATH=" + picture}});
   EXPECT_EQ(run.exitCode, 0) << run.output;
   EXPECT_EQ(installation.CrashFiles(), "");
 
@@ -47,6 +61,8 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   EXPECT_NE(run.output.find("[OSReport] video: 60 retraces, 60 callbacks, "), std::string::npos)
       << run.output;
   EXPECT_NEAR(Reported(run.output, "60 callbacks, "), 1000, 30);
+
+  ExpectTone(ReadSound(sound));
 
   const std::filesystem::path saves = installation.Data() / "NAND/title/00010000";
   const std::filesystem::directory_iterator title(saves);

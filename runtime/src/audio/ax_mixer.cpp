@@ -72,8 +72,9 @@ bool HasFilters(u32 fingerprint, AXCommandLayout layout) {
   return fingerprint == 0x347112BA || fingerprint == 0x4CC52064;
 }
 
-// The versions of the program differ in both layouts at once.
-PBLayout PBLayoutOf(AXCommandLayout commands) {
+// All but one of the program's versions differ in both layouts at once.
+PBLayout PBLayoutOf(u32 fingerprint, AXCommandLayout commands) {
+  if (fingerprint == 0xADBC06BD) return PBLayout::kWithoutUpdatesAndBiquadEnd;
   switch (commands) {
     case AXCommandLayout::kOutputHasVolume: break;
     case AXCommandLayout::kOutputWithoutVolume: return PBLayout::kWithoutUpdatesAndBiquadEnd;
@@ -175,7 +176,7 @@ MixTarget AXWii::TargetOf(u32 firstSample, u32 samples) {
 
 void AXWii::ProcessPBList(u32 address, AXCommandLayout commands) {
   const VoiceOptions options{coefficients_, HasFilters(fingerprint_, commands)};
-  const PBLayout layout = PBLayoutOf(commands);
+  const PBLayout layout = PBLayoutOf(fingerprint_, commands);
   for (u32 i = 0; i < kMostVoices && address != 0; ++i) {
     AXPBWii voice;
     ReadParameterBlock(address, layout, voice);

@@ -29,12 +29,6 @@ constexpr u32 kUploadDmem = 0x80F3B002;
 constexpr u32 kUploadImem = 0x80F3C002;
 constexpr u32 kUploadEntryAndStart = 0x80F3D001;
 
-u32 Fingerprint(u32 address, u32 length) {
-  u32 hash = 0;
-  for (u32 i = 0; i < length; ++i) hash = std::rotl(hash ^ Memory::Read8(address + i), 3);
-  return hash;
-}
-
 void StartUploadedProgram() {
   KelvaneDspRomState& rom = g_kelvaneDspRom;
   if (rom.uploadSource == 0 || rom.uploadLength == 0 ||
@@ -42,7 +36,7 @@ void StartUploadedProgram() {
     throw Memory::AccessViolation(rom.uploadSource, rom.uploadLength,
                                   "invalid DSP microcode upload range");
   }
-  const u32 hash = Fingerprint(rom.uploadSource, rom.uploadLength);
+  const u32 hash = KelvaneDspProgramFingerprint(rom.uploadSource, rom.uploadLength);
   std::fprintf(stderr,
                "[audio] [kelvane-dsp-ucode] source=0x%x length=0x%x imem=0x%x dmem=0x%x entry=0x%x "
                "hash=0x%x\n",
@@ -112,6 +106,12 @@ u16 ReadMailLow() {
 }
 
 }  // namespace
+
+u32 KelvaneDspProgramFingerprint(u32 address, u32 length) {
+  u32 hash = 0;
+  for (u32 i = 0; i < length; ++i) hash = std::rotl(hash ^ Memory::Read8(address + i), 3);
+  return hash;
+}
 
 u16 KelvaneDspBootRegisters::Read(u64 nowNanos) {
   const u64 busyUntil = busyUntil_.load(std::memory_order_relaxed);

@@ -76,3 +76,6 @@ void KelvaneDspMixCompleted();
 void MemoryKelvaneDspRaiseAIDInterrupt();
 // The control register for interrupt tests.
 u16 MemoryKelvaneDspPollControl();
+
+// Tells versions of the sound program apart, by their bytes.
+u32 KelvaneDspProgramFingerprint(u32 address, u32 length);

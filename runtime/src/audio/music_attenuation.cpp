@@ -67,4 +67,14 @@ void SetSoundEffectsVolume(f32 volume) { Store(g_soundEffectsVolume, volume); }
 void SetUiVolume(f32 volume) { Store(g_uiVolume, volume); }
 void SetVoicesVolume(f32 volume) { Store(g_voicesVolume, volume); }
 
+f32 VolumeOf(SoundKind kind) {
+  switch (kind) {
+    case SoundKind::Music: return g_enabled && g_externalMediaPlaying ? 0 : g_musicVolume.load();
+    case SoundKind::SoundEffects: return g_soundEffectsVolume;
+    case SoundKind::Ui: return g_uiVolume;
+    case SoundKind::Voices: return g_voicesVolume;
+  }
+  return 1;
+}
+
 }  // namespace MusicAttenuation

@@ -1,6 +1,7 @@
 // The volumes of kinds of sound, and whether other programs play music meanwhile.
 //
-// The settings show and store them. The game mixes its own sound, so neither changes what is heard.
+// The settings show and store them. A game that mixes its own sound doesn't ask for them; then
+// neither changes what is heard.
 //
 // Threads: any.
 #pragma once
@@ -22,5 +23,9 @@ void SetMusicVolume(f32 volume);
 void SetSoundEffectsVolume(f32 volume);
 void SetUiVolume(f32 volume);
 void SetVoicesVolume(f32 volume);
+
+// How loud a kind of sound is to be now. Music is silent while it gives way to other programs.
+enum class SoundKind { Music, SoundEffects, Ui, Voices };
+f32 VolumeOf(SoundKind kind);
 
 }  // namespace MusicAttenuation

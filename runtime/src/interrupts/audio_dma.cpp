@@ -145,6 +145,7 @@ void WriteControl(u16 value) {
 void Audio_HLE_KelvaneDspDmaTick(CpuContext* context, u32 elapsedMicros) {
   g_clock.Follow(platform::SteadyNanos(), [] { return AudioBackend::Instance().QueuedSeconds(); });
   const u64 micros = g_clock.Scale(elapsedMicros);
+  if (g_audioTickHook) g_audioTickHook(context, micros);
   {
     const std::lock_guard lock(g_dmaMutex);
     g_dma.pendingMicros = g_dma.Enabled() ? g_dma.pendingMicros + micros : 0;

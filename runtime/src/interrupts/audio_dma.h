@@ -20,5 +20,9 @@ void Audio_HLE_PollDeferred();
 // The same on the given context.
 void Audio_HLE_Poll(CpuContext* context);
 
+// Called with all time that passes for the DMA, stretched as the DMA's own. Set by a host library
+// that plays a game's buffers on another way; others leave it null.
+inline void (*g_audioTickHook)(CpuContext* context, u64 elapsedMicros) = nullptr;
+
 // Lets so much host time pass for the DMA. A null context means the persistent one.
 void Audio_HLE_KelvaneDspDmaTick(CpuContext* context, u32 elapsedMicros);

@@ -9,6 +9,7 @@
 #include "files.h"
 #include "graphics.h"
 #include "own_system.h"
+#include "sound.h"
 #include "video.h"
 #include "workers.h"
 
@@ -17,6 +18,7 @@ namespace {
 void Play(CpuContext*) {
   StartOwnSystem();
   StartVideo();
+  StartTone();
   AskAboutConsole();
   RunWorkers();
   ShowPictures();
