@@ -29,7 +29,7 @@ void PullTriggers(PADStatus& status, SDL_Gamepad* gamepad, const PADButtonMappin
   }
 }
 
-// A trigger on a plain button is either untouched or pulled all the way.
+// A trigger that clicks is pulled all the way, whatever its axis says. Other pads read so anyway.
 void PullTriggersOfButtons(PADStatus* statuses) {
   for (s32 port = 0; port < static_cast<s32>(kPadPorts); ++port) {
     const s32 index = PADGetIndexForPort(port);

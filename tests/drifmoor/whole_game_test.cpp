@@ -51,6 +51,9 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   EXPECT_NE(run.output.find("[OSReport] console: wide=1 area=2 region=4 code=LEH serial=1\n"),
             std::string::npos)
       << run.output;
+  EXPECT_NE(run.output.find("[OSReport] controllers: pad -1, 0 samples of a remote, which is -1\n"),
+            std::string::npos)
+      << run.output;
   // The second worker takes a job while the first one sleeps, and then waits for the mutex until
   // the more urgent one finds no more work.
   EXPECT_NE(run.output.find("[OSReport] workers: A1A3A4A5B2\n"), std::string::npos) << run.output;

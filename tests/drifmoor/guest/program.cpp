@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "console.h"
+#include "controllers.h"
 #include "endings.h"
 #include "files.h"
 #include "graphics.h"
@@ -20,6 +21,7 @@ void Play(CpuContext*) {
   StartVideo();
   StartTone();
   AskAboutConsole();
+  AskForControllers();
   RunWorkers();
   ShowPictures();
   CountRetraces();
