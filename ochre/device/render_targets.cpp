@@ -110,7 +110,9 @@ TextureWithSampler create_render_texture(u32 width, u32 height, bool multisample
 TextureWithSampler create_depth_texture(gfx::Size size, u32 samples) {
   return CreateTarget(
       size, {"Depth texture", "Depth texture view", "Depth sampler", g_graphicsConfig.depthFormat,
-             wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::TextureBinding, samples});
+             wgpu::TextureUsage::CopySrc | wgpu::TextureUsage::CopyDst |
+                 wgpu::TextureUsage::RenderAttachment | wgpu::TextureUsage::TextureBinding,
+             samples});
 }
 
 void create_frame_buffers(gfx::Size size) {

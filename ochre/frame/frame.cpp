@@ -1,5 +1,6 @@
 #include "ochre/frame/frame.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "ochre/copy/display_copy.h"
@@ -10,10 +11,12 @@
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
+#include "ochre/interpolation/frame_interpolation.h"
 #include "ochre/pass/batch.h"
 #include "ochre/pass/encoding.h"
 #include "ochre/pass/frame_worker.h"
 #include "ochre/pass/recording.h"
+#include "ochre/pass/replay.h"
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/pipeline/pipeline_database.h"
@@ -49,6 +52,7 @@ struct FrameState {
   u32 number = 0;
   wgpu::Texture drawnTo;  // the EFB texture that holds a finished frame
   u64 uploadedBytes = 0;  // texture bytes at the end of the frame before
+  u64 sealedNanos = 0;    // when that was
 };
 FrameState g_frame;
 
@@ -103,9 +107,25 @@ struct SealedFrame {
   std::vector<RenderPass> passes;
   std::unique_ptr<StagingSet> staging;
   present::ImageRequest image;
-  u64 targetNanos = 0;  // when it should be shown; 0: at once
+  // Images between the frame before and this one, and whether they are drawn or repeat this one.
+  u32 between = 0;
+  bool replays = false;
+  std::vector<u64> targetNanos;  // when each image should be shown, the real one last; 0: at once
+  u64 spacingNanos = 0;          // else
   u64 startNanos = 0;
 };
+
+void AddImagesBetween(SealedFrame& frame) {
+  gx::finalize_frame_interpolation();
+  frame.between = gx::interpolated_frame_count();
+  frame.replays = gx::frame_interpolation_replays();
+  for (u32 image = 0; image <= frame.between; ++image)
+    frame.targetNanos.push_back(present::target_nanos(image, frame.between));
+  constexpr u64 kSlowestFrame = 40'000'000;  // slower ones are a hitch
+  const u64 period = std::min(frame.startNanos - g_frame.sealedNanos, kSlowestFrame);
+  if (frame.between != 0) frame.spacingNanos = period / (frame.between + 1);
+  g_frame.sealedNanos = frame.startNanos;
+}
 
 SealedFrame Seal() {
   SealedFrame frame;
@@ -115,13 +135,13 @@ SealedFrame Seal() {
   efb_ram::seal_async_downloads();
   efb_ram::cancel();
   frame.number = g_frame.number;
-  frame.targetNanos = present::target_nanos();
   frame.image = present::request_image();
   frame.image.overlay = imgui::render_frame_data();
   if (const auto dump = draw_dump::finish_frame(frame.number))
     present::request_frame_capture(frame.number, (*dump + ".bmp").c_str());
   PublishStatistics(open_staging());
   end_pipeline_frame();
+  AddImagesBetween(frame);
   frame.passes = take_passes();
   frame.staging = take_staging();
   g_frame.drawnTo = webgpu::g_frameBuffer.texture;
@@ -133,13 +153,27 @@ SealedFrame Seal() {
 void EncodeSealedFrame(SealedFrame& frame, bool threaded) {
   webgpu::fail_if_device_lost();
   const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
-  encode_batch(*frame.staging, encoder, frame.passes);
+  upload_batch(*frame.staging);
+  std::vector<present::PresentationJob> jobs;
+  const auto compose = [&](bool extra, bool repeated) {
+    auto image = present::compose(encoder, frame.image);
+    if (image == nullptr) return;  // the window is hidden
+    jobs.push_back({.image = std::move(image),
+                    .frame = frame.number,
+                    .targetNanos = frame.targetNanos[jobs.size()],
+                    .spacingNanos = jobs.empty() ? 0 : frame.spacingNanos,
+                    .extra = extra,
+                    .repeated = repeated});
+  };
+  for (u32 sample = 0; frame.replays && sample < frame.between; ++sample) {
+    encode_passes_between(encoder, frame.passes, sample);
+    compose(true, false);
+  }
+  encode_passes(encoder, frame.passes);
   efb_ram::encode_async_downloads(encoder);
   const auto capture = present::encode_frame_capture(encoder, frame.image.source, frame.number);
-  present::PresentationJob job;
-  job.image = present::compose(encoder, frame.image);
-  job.frame = frame.number;
-  job.targetNanos = frame.targetNanos;
+  for (u32 i = 0; !frame.replays && i < frame.between; ++i) compose(true, true);
+  compose(false, false);
   submit_staging_commands(encoder.Finish());
   frame.passes.clear();
   return_staging(std::move(frame.staging));
@@ -147,9 +181,6 @@ void EncodeSealedFrame(SealedFrame& frame, bool threaded) {
   after_submit();
   if (capture) present::complete_frame_capture(*capture);
   present::add_encode_cost(static_cast<u64>(platform::SteadyNanos()) - frame.startNanos);
-  if (job.image == nullptr) return;
-  std::vector<present::PresentationJob> jobs;
-  jobs.push_back(std::move(job));
   present::publish_presentations(std::move(jobs), threaded);
 }
 
@@ -201,6 +232,7 @@ void shutdown() {
   shutdown_pipeline_cache();
   gx::fifo::forget_pipeline_states();
   destroy_depth_resolve();
+  forget_kept_targets();
   destroy_shared_objects();
   destroy_staging();
 }
@@ -215,6 +247,7 @@ bool begin_frame() {
   webgpu::clear_present_source_override();
   drop_unused_bind_groups();
   gx::enforce_copy_texture_budget();
+  gx::begin_frame_interpolation();
   begin_pipeline_frame();
   g_drawCallCount = 0;
   g_mergedDrawCallCount = 0;
@@ -249,6 +282,7 @@ void abort_frame() {
   if (!g_frame.open) return;
   take_passes();
   end_pipeline_frame();
+  gx::drop_pending_frame_interpolation_uniforms();
   efb_ram::cancel();
   efb_ram::abort_async();
   begin_staging_batch();

@@ -5,9 +5,10 @@
 
 #include "ochre/copy/efb_ram.h"
 #include "ochre/core/config.h"
-#include "ochre/core/frame_interpolation.h"
+#include "ochre/core/interpolation_rate.h"
 #include "ochre/device/device.h"
 #include "ochre/frame/frame.h"
+#include "ochre/interpolation/frame_interpolation.h"
 #include "ochre/overlay/imgui_overlay.h"
 #include "ochre/pass/frame_worker.h"
 #include "ochre/pass/recording.h"
@@ -38,7 +39,7 @@ void ochre_set_frame_worker_wait_callback(void (*callback)()) {
 void ochre_set_thread_event_pump(bool pumps) { gfx::set_thread_event_pump(pumps); }
 void ochre_set_efb_persistence(bool persistent) { gfx::set_efb_persistence(persistent); }
 void ochre_set_present_schedule(u64 base, u64 interval) { present::set_schedule(base, interval); }
-void ochre_report_producer_paced(bool) {}  // only frame interpolation adapts to it
+void ochre_report_producer_paced(bool paced) { gx::report_producer_paced(paced); }
 
 // ---- Command stream ----
 
@@ -94,12 +95,10 @@ void ochre_get_present_viewport_fraction(f32* x, f32* y, f32* width, f32* height
 }
 
 void ochre_set_frame_interpolation_fps(u32 fps) { gx::set_frame_interpolation_fps(fps); }
-u32 ochre_get_frame_interpolation_fps() { return gx::frame_interpolation_fps(); }
+u32 ochre_get_frame_interpolation_fps() { return gx::detail::g_frameInterpolationFps; }
 
 void ochre_get_frame_interpolation_diagnostics(OchreFrameInterpolationDiagnostics* diagnostics) {
-  if (diagnostics == nullptr) return;
-  *diagnostics = {};
-  diagnostics->targetFps = gx::frame_interpolation_fps();
+  if (diagnostics != nullptr) gx::get_frame_interpolation_diagnostics(*diagnostics);
 }
 
 // ---- Options ----

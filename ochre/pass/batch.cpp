@@ -2,6 +2,7 @@
 
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/device/device.h"
+#include "ochre/interpolation/frame_interpolation.h"
 #include "ochre/pass/encoding.h"
 #include "ochre/pass/frame_worker.h"
 #include "ochre/pipeline/bind_pipeline.h"
@@ -10,11 +11,9 @@
 
 namespace ochre::gfx {
 
-void encode_batch(const StagingSet& staging, const wgpu::CommandEncoder& encoder,
-                  std::vector<RenderPass>& passes) {
+void upload_batch(const StagingSet& staging) {
   staging.Upload();
   begin_pipeline_waits();
-  encode_passes(encoder, passes);
 }
 
 void split_staging_batch() {
@@ -28,9 +27,11 @@ void submit_open_batch(const std::function<void(const wgpu::CommandEncoder&)>& m
     if (!pass_open()) return;
     webgpu::fail_if_device_lost();
     end_pipeline_frame();
+    gx::mark_frame_interpolation_replay_unsafe();
     std::vector<RenderPass> passes = take_passes();
     const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
-    encode_batch(open_staging(), encoder, passes);
+    upload_batch(open_staging());
+    encode_passes(encoder, passes);
     more(encoder);
     submit_staging_commands(encoder.Finish());
   }

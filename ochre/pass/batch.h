@@ -11,9 +11,8 @@ namespace ochre::gfx {
 
 struct StagingSet;
 
-// Uploads what the passes need and encodes them. Encoding thread.
-void encode_batch(const StagingSet& staging, const wgpu::CommandEncoder& encoder,
-                  std::vector<RenderPass>& passes);
+// Uploads what the passes need, before they are encoded. Encoding thread.
+void upload_batch(const StagingSet& staging);
 
 // Submits the frame recorded so far and goes on in a fresh batch on the same targets. The caller
 // must NOT hold the GPU mutex. A refused draw is decoded again after it.

@@ -47,19 +47,28 @@ void EncodeScissor(const ClipRect& rect, const wgpu::RenderPassEncoder& pass, Si
 struct CommandEncoding {
   const RenderPass& recorded;
   const wgpu::RenderPassEncoder& pass;
+  std::optional<u32> sample;
   gx::DrawEncodeState state;
 
   void operator()(const webgpu::Viewport& viewport) { EncodeViewport(viewport, pass); }
   void operator()(const ClipRect& rect) { EncodeScissor(rect, pass, recorded.target.size); }
-  void operator()(const gx::DrawData& draw) { gx::render(draw, pass, state, recorded.persistent); }
+  void operator()(const gx::DrawData& draw) {
+    gx::render(draw, pass, state, recorded.persistent, UniformBetween(draw));
+  }
   void operator()(const clear::DrawData& draw) {
     clear::render(draw, pass, recorded.target.size, state.pipeline);
+  }
+
+  std::optional<Range> UniformBetween(const gx::DrawData& draw) const {
+    if (!sample || draw.uniform.interpolated[*sample].size == 0) return std::nullopt;
+    return draw.uniform.interpolated[*sample];
   }
 };
 
 bool IsDepthCopy(const RenderPass& pass) { return pass.copy && is_depth_format(pass.copy->format); }
 
-void EncodeDraws(const wgpu::CommandEncoder& encoder, const RenderPass& recorded, bool resolve) {
+void EncodeDraws(const wgpu::CommandEncoder& encoder, const RenderPass& recorded, bool resolve,
+                 std::optional<u32> sample) {
   const PassTarget& target = recorded.target;
   wgpu::RenderPassColorAttachment color;
   color.view = target.colorView;
@@ -81,7 +90,7 @@ void EncodeDraws(const wgpu::CommandEncoder& encoder, const RenderPass& recorded
   const wgpu::RenderPassEncoder pass = encoder.BeginRenderPass(&descriptor);
   pass.SetBindGroup(0, g_staticBindGroup);
   pass.SetBindGroup(2, gx::g_emptyTextureBindGroup);
-  CommandEncoding encoding{recorded, pass, {}};
+  CommandEncoding encoding{recorded, pass, sample, {}};
   for (const Command& command : recorded.commands) std::visit(encoding, command);
   pass.End();
 }
@@ -126,12 +135,13 @@ bool HasWork(const RenderPass& pass) {
 
 }  // namespace
 
-void encode_passes(const wgpu::CommandEncoder& encoder, std::vector<RenderPass>& passes) {
+void encode_passes(const wgpu::CommandEncoder& encoder, std::vector<RenderPass>& passes,
+                   std::optional<u32> sample) {
   for (RenderPass& pass : passes) {
     const bool last = &pass == &passes.back();
     if (!HasWork(pass) && !(last && pass.target.samples > 1)) continue;
     for (const auto& work : pass.preparations) work(encoder);
-    EncodeDraws(encoder, pass, last || (pass.copy && !IsDepthCopy(pass)));
+    EncodeDraws(encoder, pass, last || (pass.copy && !IsDepthCopy(pass)), sample);
     if (pass.copy) EncodeCopy(encoder, pass.target, *pass.copy);
   }
 }

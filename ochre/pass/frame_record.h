@@ -17,9 +17,11 @@
 namespace ochre::gfx {
 
 struct PassTarget {
+  wgpu::Texture colorTexture;
   wgpu::TextureView colorView;
   wgpu::Texture resolvedTexture;  // one sample; the colour texture itself without MSAA
   wgpu::TextureView resolvedView;
+  wgpu::Texture depthTexture;
   wgpu::TextureView depthView;
   Size size;
   u32 samples = 1;

@@ -41,9 +41,11 @@ PassTarget FrameBufferTarget() {
   const webgpu::TextureWithSampler& color = webgpu::g_frameBuffer;
   const webgpu::TextureWithSampler& resolved = webgpu::present_source();
   PassTarget target;
+  target.colorTexture = color.texture;
   target.colorView = color.view;
   target.resolvedTexture = resolved.texture;
   target.resolvedView = resolved.view;
+  target.depthTexture = webgpu::g_depthBuffer.texture;
   target.depthView = webgpu::g_depthBuffer.view;
   target.size = {color.size.width, color.size.height};
   target.samples = webgpu::g_graphicsConfig.msaaSamples;
@@ -55,9 +57,11 @@ PassTarget OffscreenTarget(Size size) {
       webgpu::create_render_texture(size.width, size.height, false);
   const webgpu::TextureWithSampler depth = webgpu::create_depth_texture(size, 1);
   PassTarget target;
+  target.colorTexture = color.texture;
   target.colorView = color.view;
   target.resolvedTexture = color.texture;
   target.resolvedView = color.view;
+  target.depthTexture = depth.texture;
   target.depthView = depth.view;
   target.size = {color.size.width, color.size.height};
   target.offscreen = true;

@@ -34,7 +34,8 @@ std::shared_ptr<PresentationImage> compose(const wgpu::CommandEncoder& encoder,
 struct PresentationJob {
   std::shared_ptr<PresentationImage> image;
   u64 frame = 0;
-  u64 targetNanos = 0;    // steady clock; 0: at once
+  u64 targetNanos = 0;    // steady clock; 0: at once,
+  u64 spacingNanos = 0;   // but this long after the image before
   bool extra = false;     // an image between two frames
   bool repeated = false;  // an extra one that shows the frame again
   u64 publishNanos = 0;
@@ -42,7 +43,8 @@ struct PresentationJob {
 
 // When frames are due; (0, 0): at once. Any thread.
 void set_schedule(u64 baseNanos, u64 intervalNanos);
-u64 target_nanos();
+// For one image of a frame: `between` images come first, then the real one.
+u64 target_nanos(u32 image, u32 between);
 
 // Hands images to the presenter thread, which it starts when needed. Without `threaded` the caller
 // shows them itself, unless the presenter already runs.

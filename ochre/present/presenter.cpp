@@ -184,8 +184,10 @@ void WaitForDrawing() {
 }
 
 void WaitUntilDue(const PresentationJob& job) {
-  if (job.targetNanos != 0)
-    platform::SleepThenSpinUntil(static_cast<s64>(job.targetNanos), kSpinNanos);
+  const u64 due = job.targetNanos != 0    ? job.targetNanos
+                  : job.spacingNanos != 0 ? last_present_nanos() + job.spacingNanos
+                                          : 0;
+  if (due != 0) platform::SleepThenSpinUntil(static_cast<s64>(due), kSpinNanos);
 }
 
 struct JobTimes {
@@ -322,16 +324,18 @@ void set_schedule(u64 baseNanos, u64 intervalNanos) {
   g_presentScheduleIntervalNanos = intervalNanos;
 }
 
-u64 target_nanos() {
+u64 target_nanos(u32 image, u32 between) {
   const u64 base = g_presentScheduleBaseNanos;
   const u64 interval = g_presentScheduleIntervalNanos;
-  return base == 0 || interval == 0 ? 0 : base + kPresentDelay - interval;
+  if (base == 0 || interval == 0) return 0;
+  return between == 0 ? base + kPresentDelay - interval : base + interval * image / (between + 1);
 }
 
 void publish_presentations(std::vector<PresentationJob> jobs, bool threaded) {
   if (jobs.empty()) return;
-  if (!threaded && !g_presenter.started) {
-    for (const PresentationJob& job : jobs) PresentJob(job);
+  // Several images wait for each other, and the caller has better things to do.
+  if (!threaded && jobs.size() == 1 && !g_presenter.started) {
+    PresentJob(jobs.front());
     return;
   }
   const std::lock_guard lock(g_presenter.mutex);

@@ -24,7 +24,9 @@ using Vec4i = std::array<s32, 4>;
 // Fills the mapped bytes from front to back.
 class BlockWriter {
  public:
-  explicit BlockWriter(std::span<u8> bytes) : rest_(bytes) {}
+  explicit BlockWriter(std::span<u8> bytes) : size_(bytes.size()), rest_(bytes) {}
+
+  u32 Position() const { return static_cast<u32>(size_ - rest_.size()); }
 
   template <class T>
   void Put(const T& value) {
@@ -35,6 +37,7 @@ class BlockWriter {
   }
 
  private:
+  size_t size_;
   std::span<u8> rest_;
 };
 
@@ -268,16 +271,30 @@ Light prepare_shader_light(Light light) {
 }
 
 UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset,
-                                 const BindGroupRanges& ranges) {
+                                 const BindGroupRanges& ranges,
+                                 const std::optional<InterpolatedDraw>& interpolated) {
   const producer_profile::Scope scope(producer_profile::Stage::Uniform);
   const auto [bytes, range] = gfx::map_uniform(info.uniformSize);
   BlockWriter out(bytes);
   const Header header = MakeHeader(info, vertexOffset, ranges);
-  VisitUniformMembers(
-      info, std::span<const ColorChannelConfig, 4>(g_gxState.colorChannelConfig),
-      [&](UniformMember member, u32 index) { PutMember(out, member, index, info, header); });
+  InterpolatedUniformLayout layout{
+      .block = bytes,
+      .slot = info.indexedMtx ? std::min(g_gxState.currentPnMtx, 9u) : 0,
+      .indexed = (info.vtxAttrsUsed >> GX_VA_PNMTXIDX & 1) != 0};
+  VisitUniformMembers(info, std::span<const ColorChannelConfig, 4>(g_gxState.colorChannelConfig),
+                      [&](UniformMember member, u32 index) {
+                        if (member == UniformMember::Projection) layout.projection = out.Position();
+                        if (member == UniformMember::PosMatrices) layout.positions = out.Position();
+                        if (member == UniformMember::NrmMatrices) layout.normals = out.Position();
+                        PutMember(out, member, index, info, header);
+                      });
   g_gxState.stateDirty = false;
-  return {range, {}};
+  UniformBuildResult result{range, {}};
+  if (interpolated) {
+    result.interpolated =
+        record_interpolation_draw(interpolated->identity, interpolated->matrixMask, layout);
+  }
+  return result;
 }
 
 }  // namespace ochre::gx

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "ochre/core/geometry.h"
+#include "ochre/interpolation/frame_interpolation.h"
 #include "ochre/state/shader_info.h"
 
 namespace ochre::gx {
@@ -21,10 +23,17 @@ struct UniformBuildResult {
   std::array<gfx::Range, 3> interpolated{};
 };
 
+// A draw that frame interpolation is to find again.
+struct InterpolatedDraw {
+  FrameInterpolationDrawIdentity identity;
+  u16 matrixMask = 0;
+};
+
 // Writes straight into the staging buffer and clears the state's dirty flag. Decoding thread, with
 // the GPU mutex; the caller has made sure of the space.
 UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset,
-                                 const BindGroupRanges& ranges);
+                                 const BindGroupRanges& ranges,
+                                 const std::optional<InterpolatedDraw>& interpolated);
 
 // A light as shaders can take it: no division by a zero attenuation, a direction of length 1 or 0.
 Light prepare_shader_light(Light light);

@@ -12,7 +12,8 @@ namespace ochre::gfx {
 // Runs on the encoding thread.
 using PassPreparation = std::function<void(const wgpu::CommandEncoder&)>;
 
-// Once, in this order. False: no pass is open, nothing was kept.
+// In this order, each time that the pass is encoded: once, and again for each picture between two
+// frames. False: no pass is open, nothing was kept.
 bool queue_pass_preparation(PassPreparation work);
 // For whoever closes the pass.
 std::vector<PassPreparation> take_pass_preparations();

@@ -12,6 +12,7 @@
 #include "ochre/staging/staging.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/state/vertex_size.h"
+#include "ochre/stream/draw_identity.h"
 #include "ochre/stream/draw_lines.h"
 #include "ochre/stream/draw_traces.h"
 #include "ochre/stream/index_template.h"
@@ -28,7 +29,14 @@ struct Draw {
   const u8* vertices;
   u16 count;
   u32 size;  // of the vertices in bytes
+
+  IdentifiedVertices Identified() const { return {primitive, format, {vertices, size}, count}; }
 };
+
+// Menus and texts are flat, and stand still between two frames.
+bool IsInterpolated() {
+  return frame_interpolation_records() && g_gxState.projType == GX_PERSPECTIVE;
+}
 
 // Uploads of the batch `epoch`, by attribute; size 0: not uploaded.
 struct StagedArrays {
@@ -68,6 +76,7 @@ bool HasSpace(const Draw& draw, bool merged) {
   if (!merged) {
     const PipelineState& state = resolve_pipeline_state(draw.primitive, draw.format);
     request.uniform = gfx::staging_uniform_bytes(state.info.uniformSize);
+    if (IsInterpolated()) request.uniform *= 1 + interpolation_blocks_per_draw();
     for (u32 attr = GX_VA_POS; attr <= GX_VA_TEX7; ++attr) {
       if (IsIndexed(attr) && StagedArray(attr).size == 0) {
         request.storage += gfx::staging_storage_bytes(ArraySize(g_gxState.arrays[attr]));
@@ -95,6 +104,7 @@ void Merge(DrawData& partner, const Draw& draw) {
   partner.vertexCount += draw.count;
   partner.indexCount += u32(indices.size());
   ++gfx::g_mergedDrawCallCount;
+  if (IsInterpolated()) extend_interpolation_draw(pn_mtx_mask(draw.Identified()));
 }
 
 // Each array goes up once in a batch, until it changes.
@@ -142,12 +152,17 @@ void RecordUnmerged(const Draw& draw) {
   resolve_sampled_textures(state.info);
   if (dumped) gfx::draw_dump::write(draw_textures_line());
   wgpu::BindGroup textures = build_bind_groups(state.info);
+  std::optional<InterpolatedDraw> interpolated;
+  if (IsInterpolated()) {
+    interpolated = {identify_draw(draw.Identified(), state.pipeline, state.info),
+                    pn_mtx_mask(draw.Identified())};
+  }
   gfx::push_draw_command(DrawData{
       .pipeline = state.pipeline,
       .fallbackPipeline = state.fallbackPipeline,
       .vertRange = vertices,
       .idxRange = indexRange,
-      .uniform = build_uniform(state.info, vertices.offset, arrays),
+      .uniform = build_uniform(state.info, vertices.offset, arrays, interpolated),
       .vertexCount = draw.count,
       .indexCount = u32(indices.size()),
       .instanceCount = InstanceCount(draw),

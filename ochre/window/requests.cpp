@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "ochre/core/frame_interpolation.h"
+#include "ochre/core/interpolation_rate.h"
 #include "ochre/window/window_state.h"
 
 namespace ochre::window {
@@ -33,7 +33,7 @@ Change EnterExclusive(SDL_Window* window) {
   const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
   const SDL_DisplayMode* desktop = SDL_GetDesktopDisplayMode(display);
   if (desktop == nullptr) return Change::kFailed;
-  const f32 rate = static_cast<f32>(std::max(60u, gx::frame_interpolation_fps()));
+  const f32 rate = static_cast<f32>(std::max(60u, gx::detail::g_frameInterpolationFps.load()));
   SDL_DisplayMode closest{};
   if (!SDL_GetClosestFullscreenDisplayMode(display, desktop->w, desktop->h, rate, true, &closest)) {
     Log.report(OCHRE_LOG_WARNING, "No exclusive fullscreen mode near {:.0f} Hz is available: {}",

@@ -37,7 +37,6 @@ struct RuntimeUserConfig {
   Setting<u32> frame_interpolation_fps{video,
                                        {.key = "frame_interpolation_fps",
                                         .choices = {0, 120, 180},
-                                        .effect = TakesEffect::Never,
                                         .logged = true,
                                         .listed = true}};
   Setting<std::string> display_mode{video,

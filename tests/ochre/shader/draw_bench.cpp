@@ -140,7 +140,7 @@ gx::DrawData Record(const Draw& draw, const gx::PipelineConfig& config) {
   gx::BindGroupRanges ranges;
   ranges.arrayRanges.fill(gfx::push_storage(draw.array.data(), draw.array.size()));
   data.textureBindGroup = gx::build_bind_groups(info);
-  data.uniform = gx::build_uniform(info, data.vertRange.offset, ranges);
+  data.uniform = gx::build_uniform(info, data.vertRange.offset, ranges, {});
   data.dstAlpha = config.dstAlpha == -1 ? -1 : gx::g_gxState.dstAlpha;
   data.pipeline = gfx::find_pipeline(gfx::ShaderType::GX, config,
                                      [&config] { return gx::create_pipeline(config); });

@@ -140,7 +140,13 @@ namespace ochre::gx {
 
 wgpu::RenderPipeline create_pipeline(const PipelineConfig&) { return nullptr; }
 wgpu::BindGroup build_bind_groups(const ShaderInfo&) { return {}; }
-UniformBuildResult build_uniform(const ShaderInfo&, u32, const BindGroupRanges&) { return {}; }
+UniformBuildResult build_uniform(const ShaderInfo&, u32, const BindGroupRanges&,
+                                 const std::optional<InterpolatedDraw>&) {
+  return {};
+}
+bool frame_interpolation_records() { return false; }
+u32 interpolation_blocks_per_draw() { return 0; }
+void extend_interpolation_draw(u16) {}
 void resolve_sampled_textures(const ShaderInfo&) {}
 void invalidate_static_texture_cache() { ++g_renderer.textureInvalidations; }
 void evict_copy_texture(const void* destination) {

@@ -1,0 +1,15 @@
+// Tells a cut to another place from movement.
+#pragma once
+
+#include <vector>
+
+#include "ochre/interpolation/frame_transforms.h"
+
+namespace ochre::gx {
+
+// Half way between two cameras lies a picture that neither of them shows. `partners` is that of
+// match_draws.
+bool is_scene_cut(const FrameTransforms& current, const FrameTransforms& previous,
+                  const std::vector<u32>& partners);
+
+}  // namespace ochre::gx

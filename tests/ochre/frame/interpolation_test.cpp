@@ -1,0 +1,123 @@
+// The picture between two frames, as the window shows it.
+#include <SDL3/SDL_timer.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <optional>
+
+#include "platform/precise_sleep.h"
+#include "tests/ochre/support/command_bytes.h"
+#include "tests/ochre/support/test_renderer.h"
+
+namespace {
+
+using test::Color;
+using test::CommandBytes;
+using test::Picture;
+using test::TestRenderer;
+
+struct Point {
+  f32 x, y;
+};
+
+// Where a square stands: turned around the picture's middle, then moved.
+struct Place {
+  f32 x = 0, y = 0, z = -10;
+  f32 turn = 0;
+  bool flat = false;  // as menus are drawn: x and y are pixels
+};
+
+constexpr f32 kPixelsPerUnit = 320 * 1.6084f / 10;  // ten units away
+constexpr f32 kRowsPerUnit = 264 * 2.1442f / 10;
+
+CommandBytes SquareAt(const Place& place, u32 rgba) {
+  CommandBytes commands;
+  commands.FlatState();
+  if (place.flat) return commands.FlatRectangle(place.x - 25, place.y - 25, 50, 50, 0, rgba);
+  commands.Xf(0x1020, {0x3FCDDF67, 0, 0x40093F9A, 0, 0xBC010204, 0xBF010204, 0});
+  const f32 c = std::cos(place.turn), s = std::sin(place.turn);
+  commands.XfFloats(0, {c, -s, 0, place.x, s, c, 0, place.y, 0, 0, 1, place.z});
+  return commands.FlatRectangle(3, -0.5f, 1, 1, 0, rgba);
+}
+
+std::optional<Point> MiddleOf(const Picture& picture, Color color) {
+  f64 x = 0, y = 0, count = 0;
+  for (u32 row = 0; row < picture.height; ++row) {
+    for (u32 column = 0; column < picture.width; ++column) {
+      if (picture.At(column, row) != color) continue;
+      x += column + 0.5;
+      y += row + 0.5;
+      ++count;
+    }
+  }
+  if (count == 0) return std::nullopt;
+  return Point{static_cast<f32>(x / count), static_cast<f32>(y / count)};
+}
+
+void AwaitPresents(u64 count) {
+  for (int i = 0; i < 1000 && ochre_get_present_count() < count; ++i) SDL_Delay(5);
+  EXPECT_EQ(ochre_get_present_count(), count);
+}
+
+// What the window shows between the two frames, and then.
+struct Shown {
+  Picture between;
+  Picture after;
+};
+
+Shown Render(TestRenderer& renderer, const CommandBytes& before, const CommandBytes& now) {
+  u64 presents = ochre_get_present_count();
+  renderer.Render(before);
+  AwaitPresents(presents += 2);
+  // Time enough to look at the first picture, also on a busy machine.
+  constexpr u64 kMilli = 1'000'000;
+  ochre_set_present_schedule(static_cast<u64>(platform::SteadyNanos()) + 50 * kMilli,
+                             1500 * kMilli);
+  renderer.Render(now);
+  ochre_set_present_schedule(0, 0);
+  AwaitPresents(presents += 1);
+  SDL_Delay(50);  // the window system copies it
+  Shown shown{.between = renderer.Window()};
+  AwaitPresents(presents + 1);
+  SDL_Delay(50);
+  shown.after = renderer.Window();
+  return shown;
+}
+
+TEST(Interpolation, ShowsWhatMovesHalfWay) {
+  struct Case {
+    const char* name;
+    Place before, now;
+    Point between;
+  };
+  constexpr Point kMiddle{320, 264};
+  constexpr f32 kArm = 3.5f * kPixelsPerUnit;
+  const f32 slant = 3.5f * std::sqrt(0.5f);
+  const Case cases[] = {
+      {"moves", {.x = -4}, {.x = -2}, {kMiddle.x + kArm - 3 * kPixelsPerUnit, kMiddle.y}},
+      {"turns on a circle, not across it",
+       {.turn = 0},
+       {.turn = 1.5707963f * 0.999f},
+       {kMiddle.x + slant * kPixelsPerUnit, kMiddle.y - slant * kRowsPerUnit}},
+      {"belongs to another scene",
+       {.x = -9},
+       {.x = 1},
+       {kMiddle.x + kArm + kPixelsPerUnit, kMiddle.y}},
+      {"is a menu", {.x = 100, .y = 100, .flat = true}, {300, 200, 0, 0, true}, {300, 200}},
+  };
+  TestRenderer renderer({.overlap = true});
+  ochre_set_frame_interpolation_fps(120);
+  for (const Case& c : cases) {
+    const Shown shown =
+        Render(renderer, SquareAt(c.before, 0xFF0000FF), SquareAt(c.now, 0xFF0000FF));
+    test::Show(shown.between, std::string("between ") + c.name);
+    test::Show(shown.after, std::string("after ") + c.name);
+    const auto middle = MiddleOf(shown.between, {255, 0, 0, 255});
+    ASSERT_TRUE(middle) << c.name;
+    EXPECT_NEAR(middle->x, c.between.x, 1) << c.name;
+    EXPECT_NEAR(middle->y, c.between.y, 1) << c.name;
+  }
+  ochre_set_frame_interpolation_fps(0);
+}
+
+}  // namespace
