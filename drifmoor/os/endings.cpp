@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "audio/ax_dsp_hle.h"
+#include "config/setting_writer.h"
 #include "config/window_placement.h"
 #include "diagnostics/fatal_report.h"
 #include "drifmoor/os/functions.h"
@@ -25,6 +26,7 @@ void Say(const std::string& text) {
 [[noreturn]] void End(int code) {
   SetRuntimeExitCode(code);
   WindowPlacementPersistence::Flush(true);
+  RuntimeConfigFile::FinishWritingSettings();
   RuntimeCrash::EndProcessNow(code);
 }
 

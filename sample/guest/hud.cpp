@@ -97,9 +97,10 @@ void WriteRound() {
   Write(TextAt(kScoreText), 28, 24, 15, kSoft);
   Line score;
   Write(AddNumber(score, Game::score), 28, 40, 30, kWhite);
-  Write(TextAt(kBestText), 612, 24, 15, kSoft, kRight);
+  // Lower than the score: the corner is where players have the frame rate shown.
+  Write(TextAt(kBestText), 612, 40, 15, kSoft, kRight);
   Line best;
-  Write(AddNumber(best, std::max<u32>(Game::best, Game::score)), 612, 40, 22, kWarm, kRight);
+  Write(AddNumber(best, std::max<u32>(Game::best, Game::score)), 612, 56, 22, kWarm, kRight);
 
   const f32 left = std::max<f32>(Game::timeLeft, 0.0f);
   const bool hurry = left < 10 && std::fmod(left, 1.0f) > 0.5f;

@@ -108,7 +108,8 @@ void ChangePhase(CpuContext* c, const Controls& controls, f32 step) {
   const u32 now = phase;
   away = controls.held ? 0 : away + step;
   if (now == kPlaying && (controls.pause || away > 1.5f)) phase = kPaused;
-  if (now == kPaused && (controls.pause || controls.hop)) phase = kPlaying;
+  // Not by the pause key: the same press may have opened the program's question whether to quit.
+  if (now == kPaused && controls.hop) phase = kPlaying;
   // Who still hops when the time is up wants to see the result first.
   constexpr f32 kResultShown = 1.5f;
   if (controls.hop && (now == kTitle || (now == kOver && timeLeft < -kResultShown))) {

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "config/config_file.h"
+#include "config/setting_writer.h"
 #include "config/user_config.h"
 #include "config/window_placement.h"
 #include "tests/support/temporary_folder.h"
@@ -23,7 +24,10 @@ class ConfigWriting : public testing::Test {
               "[paths]\n# iso_path = \"...\"\n");
   }
   std::filesystem::path File() const { return folder_ / "Oxbarrow/Config.toml"; }
-  std::string Text() const { return ReadFile(File()); }
+  std::string Text() const {
+    RuntimeConfigFile::FinishWritingSettings();
+    return ReadFile(File());
+  }
 
  private:
   TemporaryFolder folder_;
@@ -63,6 +67,7 @@ TEST_F(ConfigWriting, WritesEachKindOfNumberInItsForm) {
   EXPECT_TRUE(RuntimeConfigFile::Get().music_volume.Set(0.75f));
   EXPECT_TRUE(RuntimeConfigFile::Get().resolution_multiplier.Set(1.5f));
   EXPECT_TRUE(RuntimeConfigFile::Get().texture_upscale_sharpen.Set(0.5f));
+  RuntimeConfigFile::FinishWritingSettings();
   EXPECT_TRUE(RuntimeConfigFile::SetWiiAccelOffsetFor("usb 1/2", {0, -0.125, 1}));
   EXPECT_TRUE(RuntimeConfigFile::Get().controller_buttons[4].Set("Enter"));
   EXPECT_EQ(Text(),
@@ -78,14 +83,15 @@ TEST_F(ConfigWriting, WritesEachKindOfNumberInItsForm) {
 TEST_F(ConfigWriting, LeavesAFileAloneThatItCannotUnderstand) {
   WriteFile(File(), "[video\nmsaa = 1\n");
   testing::internal::CaptureStderr();
-  EXPECT_FALSE(RuntimeConfigFile::Get().msaa.Set(8));
+  EXPECT_TRUE(RuntimeConfigFile::Get().msaa.Set(8));
+  RuntimeConfigFile::FinishWritingSettings();
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[runtime-config] Not updating invalid " + File().string() + "\n");
   EXPECT_EQ(Text(), "[video\nmsaa = 1\n");
   EXPECT_EQ(RuntimeConfigFile::Get().msaa.Value(), 8u);
 
   WriteFile(File(), "controller = \"gone\"\n");
-  EXPECT_FALSE(RuntimeConfigFile::SetControllerExpression("expr_1_a", "x"));
+  RuntimeConfigFile::SetControllerExpression("expr_1_a", "x");
   EXPECT_EQ(Text(), "controller = \"gone\"\n");
 }
 
@@ -93,7 +99,8 @@ TEST_F(ConfigWriting, LeavesNoTemporaryFileWhereItCannotWrite) {
   std::filesystem::remove(File());
   std::filesystem::create_directories(File() / "inside");  // no file can take this place
   testing::internal::CaptureStderr();
-  EXPECT_FALSE(RuntimeConfigFile::Get().msaa.Set(1));
+  EXPECT_TRUE(RuntimeConfigFile::Get().msaa.Set(1));
+  RuntimeConfigFile::FinishWritingSettings();
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[runtime-config] Unable to write " + File().string() + ": Is a directory\n");
   std::filesystem::directory_iterator entries(File().parent_path());
@@ -106,6 +113,7 @@ TEST_F(ConfigWriting, FollowsALinkToTheFile) {
   std::filesystem::remove(File());
   std::filesystem::create_symlink("dotfiles/real.toml", File());
   EXPECT_TRUE(RuntimeConfigFile::Get().msaa.Set(1));
+  RuntimeConfigFile::FinishWritingSettings();
   EXPECT_TRUE(std::filesystem::is_symlink(File()));
   EXPECT_EQ(ReadFile(real), "[video]\nmsaa = 1\n");
 }

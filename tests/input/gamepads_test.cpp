@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "config/config_places.h"
+#include "config/setting_writer.h"
 #include "config/user_config.h"
 #include "cpu_context.h"
 #include "guest_memory.h"
@@ -40,7 +41,10 @@ class Machine : public testing::Environment {
     renderer_.emplace(test::TestRenderer::Options{.backend = OCHRE_BACKEND_NULL});
     ochre_update();
   }
-  void TearDown() override { renderer_.reset(); }
+  void TearDown() override {
+    renderer_.reset();
+    RuntimeConfigFile::FinishWritingSettings();
+  }
   std::filesystem::path File(const char* name) { return home_ / name; }
 
  private:
@@ -56,7 +60,10 @@ void NextFrame() {
   WiiRemoteInput::Poll();
 }
 
-std::string Config() { return ReadFile(RuntimeConfigFile::ResolveConfigPath()); }
+std::string Config() {
+  RuntimeConfigFile::FinishWritingSettings();
+  return ReadFile(RuntimeConfigFile::ResolveConfigPath());
+}
 
 // ---- Expressions
 

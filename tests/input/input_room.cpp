@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "config/setting_writer.h"
 #include "guest_memory.h"
 #include "input/input_blocked.h"
 #include "input/key_bindings.h"
@@ -34,6 +35,7 @@ class InputRoom : public testing::Environment {
     KelvaneKeyBindings::Binding(0, 0);
     g_saidWhileLoading = testing::internal::GetCapturedStderr();
   }
+  void TearDown() override { RuntimeConfigFile::FinishWritingSettings(); }
 
  private:
   TemporaryFolder home_;

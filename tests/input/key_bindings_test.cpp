@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "config/config_places.h"
+#include "config/setting_writer.h"
 #include "input/virtual_remote.h"
 #include "tests/input/input_room.h"
 #include "tests/support/temporary_folder.h"
@@ -25,7 +26,10 @@ void ExpectBinding(const char* id, u32 first, u32 second) {
   EXPECT_EQ(Binding(IndexOf(id), 1), second) << id;
 }
 
-std::string Config() { return ReadFile(RuntimeConfigFile::ResolveConfigPath()); }
+std::string Config() {
+  RuntimeConfigFile::FinishWritingSettings();
+  return ReadFile(RuntimeConfigFile::ResolveConfigPath());
+}
 
 // The file is the one of the tests' environment. Runs before anything changes a binding.
 TEST(KeyBindings, ComeFromConfig) {

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "config/config_places.h"
+#include "config/setting_writer.h"
 #include "config/user_config.h"
 #include "gx/gx_render_space.h"
 #include "input/input_blocked.h"
@@ -61,6 +62,7 @@ class Machine : public testing::Environment {
 [[maybe_unused]] const auto* const kMachine = testing::AddGlobalTestEnvironment(new Machine);
 
 bool InConfig(const std::string& line) {
+  RuntimeConfigFile::FinishWritingSettings();
   const std::string text = ReadFile(RuntimeConfigFile::ResolveConfigPath());
   return ("\n" + text).find("\n" + line) != std::string::npos;
 }

@@ -58,6 +58,10 @@ void RuntimeConfigFile::LoadConfigFile(RuntimeUserConfig& config) {
 
 bool RuntimeConfigFile::WriteSetting(std::string_view section, std::string_view key,
                                      std::string_view value) {
+  return WriteSettings({{std::string(section), std::string(key), std::string(value)}});
+}
+
+bool RuntimeConfigFile::WriteSettings(const std::vector<SettingChange>& changes) {
   const fs::path path = ResolveConfigPath();
   const auto refuse = [&path](const char* what, std::error_code reason = {}) {
     std::cerr << "[runtime-config] " << what << PathToUtf8(path)
@@ -73,8 +77,14 @@ bool RuntimeConfigFile::WriteSetting(std::string_view section, std::string_view 
   if (error && error != std::errc::no_such_file_or_directory) {
     return refuse("Unable to write ", error);
   }
-  const auto updated = UpdateSettingText(text, section, key, value);
-  if (!updated) return refuse("Not updating invalid ");
-  error = platform::ReplaceFile(path, *updated);
-  return !error || refuse("Unable to write ", error);
+  size_t made = 0;
+  for (const auto& [section, key, value] : changes) {
+    auto updated = UpdateSettingText(text, section, key, value);
+    if (!updated) continue;
+    text = std::move(*updated);
+    ++made;
+  }
+  if (made != 0) error = platform::ReplaceFile(path, text);
+  if (made != 0 && error) return refuse("Unable to write ", error);
+  return made == changes.size() || refuse("Not updating invalid ");
 }

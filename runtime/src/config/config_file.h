@@ -19,9 +19,15 @@ void EnsureConfigFile();
 void LoadConfigFile(RuntimeUserConfig& config);
 void ParseConfig(std::istream& stream, const std::string& sourceName, RuntimeUserConfig& config);
 
-// Sets one key in the file; comments, order and number formats survive. `section` may name a
-// sub-table ("controller.wii_accel_offsets"); `value` is TOML text. False, with a line on standard
-// error, when the file is not valid TOML or can't be written. Main thread.
+struct SettingChange {
+  std::string section;  // may name a sub-table: "controller.wii_accel_offsets"
+  std::string key;
+  std::string value;  // TOML text
+};
+// Sets these keys in the file; comments, order and number formats survive. False, with a line on
+// standard error, when the file is not valid TOML or can't be written. Any thread, but it may have
+// to wait for the disc: the game's thread uses setting_writer.h.
+bool WriteSettings(const std::vector<SettingChange>& changes);
 bool WriteSetting(std::string_view section, std::string_view key, std::string_view value);
 // The same on text in memory; no value when the key can't be set.
 std::optional<std::string> UpdateSettingText(const std::string& text, std::string_view section,

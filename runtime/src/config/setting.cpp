@@ -11,6 +11,7 @@
 
 #include "config/config_file.h"
 #include "config/config_places.h"
+#include "config/setting_writer.h"
 
 namespace {
 
@@ -169,8 +170,9 @@ bool Setting<T>::Preview(T value) {
 
 template <typename T>
 bool Setting<T>::Set(T value) {
-  return Preview(std::move(value)) &&
-         RuntimeConfigFile::WriteSetting(section, key, TomlText(Configured(), terms_.format));
+  if (!Preview(std::move(value))) return false;
+  RuntimeConfigFile::WriteSettingSoon(section, key, TomlText(Configured(), terms_.format));
+  return true;
 }
 
 template <typename T>

@@ -96,8 +96,8 @@ class Setting final : public AnySetting {
 
   // ---- Main thread
 
-  // Takes the value, tells the follower and writes Config.toml. False when the value isn't accepted
-  // (nothing changes then) or could not be written (it counts until the program ends).
+  // Takes the value, tells the follower, and has it written to Config.toml. False when it isn't
+  // accepted; nothing changes then.
   bool Set(T value);
   // The same without writing: the player is still choosing.
   bool Preview(T value);

@@ -7,6 +7,7 @@
 
 #include "config/config_file.h"
 #include "config/config_places.h"
+#include "config/setting_writer.h"
 
 RuntimeUserConfig::RuntimeUserConfig() = default;
 
@@ -48,10 +49,10 @@ bool RuntimeConfigFile::KelvaneKeyboardMouseMode() {
   return mode;
 }
 
-bool RuntimeConfigFile::SetKelvaneKeys(const std::string& action,
+void RuntimeConfigFile::SetKelvaneKeys(const std::string& action,
                                        const std::vector<std::string>& bindings) {
   Get().kelvane_keys[action] = bindings;
-  return WriteSetting("kelvane_keys", action, FormatStrings(bindings));
+  WriteSettingSoon("kelvane_keys", action, FormatStrings(bindings));
 }
 
 bool RuntimeConfigFile::SetWiiAccelOffsetFor(const std::string& remoteKey,
@@ -61,7 +62,7 @@ bool RuntimeConfigFile::SetWiiAccelOffsetFor(const std::string& remoteKey,
                       fmt::format("[{:.4f}, {:.4f}, {:.4f}]", offset[0], offset[1], offset[2]));
 }
 
-bool RuntimeConfigFile::SetControllerExpression(const std::string& key, const std::string& text) {
+void RuntimeConfigFile::SetControllerExpression(const std::string& key, const std::string& text) {
   Get().controller_expressions[key] = text;
-  return WriteSetting("controller", key, FormatString(text));
+  WriteSettingSoon("controller", key, FormatString(text));
 }

@@ -335,8 +335,9 @@ void LogLoadedConfig();
 bool KelvaneKeyboardMouseMode();
 
 // As Setting::Set(), for the tables.
-bool SetKelvaneKeys(const std::string& action, const std::vector<std::string>& bindings);
+void SetKelvaneKeys(const std::string& action, const std::vector<std::string>& bindings);
+void SetControllerExpression(const std::string& key, const std::string& text);
+// This one waits for the file: a player who calibrates a remote is told when that was in vain.
 bool SetWiiAccelOffsetFor(const std::string& remoteKey, const std::array<f64, 3>& offset);
-bool SetControllerExpression(const std::string& key, const std::string& text);
 
 }  // namespace RuntimeConfigFile

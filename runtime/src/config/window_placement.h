@@ -17,7 +17,7 @@ inline constexpr std::chrono::milliseconds kQuietTime{300};
 void NoteMoved(s32 x, s32 y);
 void NoteResized(u32 width, u32 height);
 
-// Writes what waits, once the window has rested; with force at once.
+// Has what waits written, once the window has rested; with force at once.
 void Flush(bool force);
 
 }  // namespace WindowPlacementPersistence

@@ -7,6 +7,7 @@
 #include <iostream>
 #include <string>
 
+#include "config/setting_writer.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
 #include "diagnostics/transcript.h"
@@ -43,6 +44,7 @@ void AtExitHandler(int code) {
   static std::atomic<bool> s_done{false};
   if (s_done.exchange(true)) return;
   RuntimeCrash::WaitForOtherFatalReport();
+  RuntimeConfigFile::FinishWritingSettings();
   GuestFlat::LogFaultSummary();
   if (!FatalErrorReported() && RuntimeExitCode() != 0) {
     RuntimeCrash::WriteCrashArtifacts("exitcode", "", nullptr);

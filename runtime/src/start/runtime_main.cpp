@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "bridge/gx_gpu_thread.h"
+#include "config/setting_writer.h"
 #include "config/user_config.h"
 #include "config/window_placement.h"
 #include "cpu_context_scope.h"
@@ -110,6 +111,7 @@ void RunGame(std::optional<CpuContextScope>& contextScope) {
 void ShutDown() {
   Fiber::GuestFiberManager::Shutdown();
   WindowPlacementPersistence::Flush(true);
+  RuntimeConfigFile::FinishWritingSettings();
   GxGpuThread::Shutdown();
   ochre_shutdown();
   DiscordPresence::Shutdown();

@@ -7,6 +7,7 @@
 #include "bridge/input_latency.h"
 #include "bridge/renderer_frame.h"
 #include "bridge/vi_state.h"
+#include "config/setting_writer.h"
 #include "config/window_placement.h"
 #include "cpu/game_clock.h"
 #include "diagnostics/fatal_report.h"
@@ -138,6 +139,7 @@ void ProcessOchreEvents(const OchreEvent* events) {
 void ExitForOchreWindowClose() {
   settings_overlay::ReleaseControllers();
   WindowPlacementPersistence::Flush(true);
+  RuntimeConfigFile::FinishWritingSettings();
   // Not through exit: its destructors would run under threads that still draw and play.
   RuntimeCrash::EndProcessNow(0);
 }
