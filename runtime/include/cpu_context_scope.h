@@ -20,6 +20,12 @@ inline constinit thread_local u8 g_vrkHostNiActive = 0;                   // 1 w
 // Results of smaller magnitude become a zero of their sign; 0 while FPSCR.NI is clear.
 inline constinit thread_local f64 g_vrkNiFlushThreshold = 0.0;
 
+namespace RecompMod {
+// The guest function most recently entered through a dispatcher on this thread; fault reports
+// print it. 0 when none.
+inline constinit thread_local u32 g_currentTranslatedExecutionAddress = 0;
+}  // namespace RecompMod
+
 // The context of the main guest thread, and of every host call that has none of its own.
 inline constinit CpuContext g_persistentCpu{};
 inline CpuContext* GetPersistentCpuContext() { return &g_persistentCpu; }

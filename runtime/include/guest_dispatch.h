@@ -12,12 +12,6 @@
 #include "cpu_context_scope.h"
 #include "translated_function_registry.h"
 
-namespace RecompMod {
-// The guest function most recently entered through a dispatcher on this thread; fault reports
-// print it. 0 when none.
-inline constinit thread_local u32 g_currentTranslatedExecutionAddress = 0;
-}  // namespace RecompMod
-
 // bctrl, blrl, and host code that runs a guest callback. A null context means the persistent one.
 void InvokeIndirectCpu(u32 guestAddress, CpuContext* context);
 

@@ -5,18 +5,38 @@
 
 #include <stdexcept>
 
-#include "tests/interrupts/console_registers.h"
-#include "tests/interrupts/device_doubles.h"
+#include "audio/aram_dma.h"
+#include "memory/device_window.h"
+#include "mixer_double.h"
+#include "platform/precise_sleep.h"
+#include "tests/memory/console_memory.h"
 
 namespace {
 
 constexpr u32 kProgram = 0x80100000;
 
-class DspRegisters : public ConsoleRegisters {
+u64 Now() { return static_cast<u64>(platform::SteadyNanos()); }
+
+class DspRegisters : public ConsoleMemory {
  protected:
   void SetUp() override {
-    ConsoleRegisters::SetUp();
-    g_devices = DeviceDoubles();
+    Memory::InstallDevices({
+        .read16 =
+            [](u32 address) {
+              const auto mail = ReadKelvaneDspMail16(address, Now());
+              return mail ? mail : ReadKelvaneAram16(address);
+            },
+        .read32 = ReadKelvaneAram32,
+        .write16 =
+            [](u32 address, u16 value) {
+              return WriteKelvaneDspMail16(address, value, Now()) ||
+                     WriteKelvaneAram16(address, value);
+            },
+        .write32 = WriteKelvaneAram32,
+        .reset = [] { ResetKelvaneDsp(), ResetKelvaneAram(); },
+    });
+    ConsoleMemory::SetUp();
+    g_mixer = MixerDouble();
   }
 
   static void Send(u32 mail) {
@@ -74,31 +94,31 @@ TEST_F(DspRegisters, MailboxBeforeTheUpload) {
 
 TEST_F(DspRegisters, MixerOwnsTheMailboxFromUploadToReset) {
   UploadKnownProgram();
-  EXPECT_EQ(g_devices.program, 0x347112BAu);
+  EXPECT_EQ(g_mixer.program, 0x347112BAu);
   EXPECT_EQ(Memory::Read16(0xCC005004) & 0x8000, 0) << "the boot mails are gone";
 
-  g_devices.mailsFromMixer = {0xDCD10001, 0xDCD10002};
+  g_mixer.replies = {0xDCD10001, 0xDCD10002};
   Send(0xBABE000D);
-  EXPECT_EQ(g_devices.mailsToMixer, std::vector<u32>{0xBABE000D});
+  EXPECT_EQ(g_mixer.taken, std::vector<u32>{0xBABE000D});
   Memory::Write16(0xCC00500A, kDspMailInterrupt);
   EXPECT_EQ(Receive(), 0xDCD10001u);
   EXPECT_NE(Memory::Read16(0xCC00500A) & kDspMailInterrupt, 0) << "a second mail waits";
   EXPECT_EQ(Receive(), 0xDCD10002u);
 
-  g_devices.mailsFromMixer = {0xDCD10004};
+  g_mixer.replies = {0xDCD10004};
   g_mixCompletionHook();
   EXPECT_EQ(Receive(), 0xDCD10004u);
 
   Memory::Write16(0xCC00500A, kDspReset);
-  EXPECT_EQ(g_devices.mixerStops, 1);
+  EXPECT_EQ(g_mixer.stops, 1);
   Send(0x00000001);
-  EXPECT_EQ(g_devices.mailsToMixer.size(), 1u);
+  EXPECT_EQ(g_mixer.taken.size(), 1u);
   EXPECT_EQ(Receive(), 0x8071FEEDu);
 }
 
 TEST_F(DspRegisters, RefusesUnknownUploads) {
   EXPECT_THROW(Upload({0xBA, 1, 5, 0, 7, 0, 4, 2, 3}), std::runtime_error);
-  EXPECT_EQ(g_devices.program, 0u);
+  EXPECT_EQ(g_mixer.program, 0u);
 
   Send(0x80F3E001);
   EXPECT_THROW(Send(1), std::runtime_error) << "an unknown parameter";

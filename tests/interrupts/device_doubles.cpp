@@ -3,20 +3,15 @@
 #include <bit>
 #include <cstring>
 
-#include "audio/ax_dsp_hle.h"
 #include "bridge/guest_write_generations.h"
 #include "bridge/gx_fifo.h"
 #include "bridge/gx_gpu_thread.h"
 #include "graphics_hooks.h"
-#include "input/event_service.h"
-#include "interrupts/audio_dma.h"
-#include "ios/guest_completions.h"
 #include "ios/ipc_registers.h"
 #include "ochre.h"
 #include "video/frame_presentation.h"
 
 DeviceDoubles g_devices;
-void (*g_mixCompletionHook)() = nullptr;
 
 // ---- I/O processor
 
@@ -50,8 +45,6 @@ u32 MemoryKelvaneIpcPollControl() {
   return g_devices.ipcControl;
 }
 bool KelvaneIpcWorkInFlight() { return g_devices.ipcWorkInFlight; }
-bool Network_HLE_ProcessCompletions(CpuContext*) { return false; }
-bool NandProcessPendingCallbacks(CpuContext*, s32) { return false; }
 
 // ---- Graphics
 
@@ -90,26 +83,3 @@ void PresentAtRetrace(u32 frameBuffer, bool blank, bool ready) {
 }
 void PresentNotedCopy() {}
 bool PresentSequenceActive() { return false; }
-
-// ---- Sound and input
-
-u16 Audio_HLE_KelvaneDspDmaRead(u32 address) { return static_cast<u16>(address); }
-void Audio_HLE_KelvaneDspDmaWrite(u32, u16) {}
-void Audio_HLE_KelvaneDspDmaReset() {}
-void Audio_HLE_PollDeferred() {
-  if (g_devices.audioPoll) g_devices.audioPoll();
-}
-void Audio_HLE_Poll(CpuContext*) {}
-
-void AxDspHle::InitKelvaneMicrocode(u32 fingerprint) { g_devices.program = fingerprint; }
-void AxDspHle::Stop() { ++g_devices.mixerStops; }
-void AxDspHle::SendMailToDSP(u32 mail) { g_devices.mailsToMixer.push_back(mail); }
-bool AxDspHle::CheckMailFromDSP() { return !g_devices.mailsFromMixer.empty(); }
-u32 AxDspHle::ReadMailFromDSP() {
-  const u32 mail = g_devices.mailsFromMixer.front();
-  g_devices.mailsFromMixer.pop_front();
-  return mail;
-}
-void AxDspHle::SetMixCompletionHook(void (*hook)()) { g_mixCompletionHook = hook; }
-
-void KelvaneInputServiceEvents() {}

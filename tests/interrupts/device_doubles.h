@@ -1,10 +1,8 @@
-// Stand-ins for the devices around interrupts and registers: the I/O processor, the graphics
-// bridge, the mixer. A test sets what they answer and reads what reached them.
+// Stand-ins for the devices whose answers interrupts and registers hang on: the I/O processor and
+// the graphics consumer. A test sets what they answer and reads what reached them.
 #pragma once
 
 #include <array>
-#include <deque>
-#include <functional>
 #include <vector>
 
 #include "platform/types.h"
@@ -35,16 +33,6 @@ struct DeviceDoubles {
     bool operator==(const Presented&) const = default;
   };
   std::vector<Presented> presented;
-
-  // Mixer
-  u32 program = 0;  // fingerprint that it was started with
-  std::vector<u32> mailsToMixer;
-  std::deque<u32> mailsFromMixer;
-  int mixerStops = 0;
-
-  std::function<void()> audioPoll;  // called by the spin poll
 };
 
 extern DeviceDoubles g_devices;
-// What the mixer would call after a command list; installed when memory is laid out.
-extern void (*g_mixCompletionHook)();

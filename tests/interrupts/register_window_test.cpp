@@ -69,7 +69,7 @@ TEST_F(RegisterWindow, StoresWhatEachBlockKeeps) {
        {0xCC00300C, 32, 0x1F},
        {0xCC00300C, 32, 0}},
       {"audio memory size", {0xCC005012, 16, 0xFFFF}, {}, {0xCC005012, 16, 0x7F}},
-      {"audio DMA belongs to the mixer", {}, {}, {0xCC00503A, 16, 0x503A}},
+      {"audio DMA: whole blocks", {0xCC005032, 16, 0x1234}, {}, {0xCC005032, 16, 0x1220}},
   };
   for (const Case& c : kCases) {
     Store(c.first);

@@ -9,7 +9,6 @@
 
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
-#include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "memory/flat_address_space.h"
 

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "cpu_context_scope.h"
-#include "guest_dispatch.h"
 
 namespace {
 

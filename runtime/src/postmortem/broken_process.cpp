@@ -15,7 +15,6 @@
 
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
-#include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "platform/standard_streams.h"
 #include "postmortem/crash_file.h"
