@@ -243,13 +243,19 @@ TEST_F(GuestTime, AFailingRetraceHandlerDoesNotStopTheClock) {
 }
 
 TEST_F(GuestTime, SpinPollsAreAMillisecondApart) {
-  RetracesAgo(5.5);
-  platform::SleepUntil(platform::SteadyNanos() + 1'000'000);
-  VI_HLE_PollRetraceGuestSpin(&context_);
-  VI_HLE_PollRetraceGuestSpin(&context_);
+  constexpr s64 kMillisecond = 1'000'000;
+  s64 start;
+  do {  // a busy machine may let that time pass between the two polls
+    Memory::Write32(kGuestRetraces, 0);
+    RetracesAgo(5.5);
+    platform::SleepUntil(platform::SteadyNanos() + kMillisecond);
+    start = platform::SteadyNanos();
+    VI_HLE_PollRetraceGuestSpin(&context_);
+    VI_HLE_PollRetraceGuestSpin(&context_);
+  } while (platform::SteadyNanos() - start >= kMillisecond);
   EXPECT_EQ(Memory::Read32(kGuestRetraces), 1u) << "one retrace a poll, and one poll accepted";
   EXPECT_EQ(context_.gpr[3], 0u) << "the caller's registers stay";
-  platform::SleepUntil(platform::SteadyNanos() + 1'000'000);
+  platform::SleepUntil(platform::SteadyNanos() + kMillisecond);
   VI_HLE_PollRetraceGuestSpin(&context_);
   EXPECT_EQ(Memory::Read32(kGuestRetraces), 2u);
 }
