@@ -1,7 +1,8 @@
 // Call stacks of other threads of this process, while they run.
 //
-// A thread is interrupted only for as long as it takes to copy its registers and the newest part of
-// its stack, some microseconds. The copy is unwound afterwards, by the caller.
+// A running thread is interrupted only for as long as it takes to copy its registers and the newest
+// part of its stack, some microseconds. The copy is unwound afterwards, by the caller. A thread
+// that still sleeps where it was seen before isn't disturbed.
 #pragma once
 
 #include <memory>

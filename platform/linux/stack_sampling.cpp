@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <elf.h>
+#include <fcntl.h>
 #include <immintrin.h>
 #include <link.h>
 #include <semaphore.h>
@@ -14,10 +15,15 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "platform/linux/call_frames.h"
 #include "platform/precise_sleep.h"
+#include "platform/standard_streams.h"
 
 namespace platform {
 namespace {
@@ -138,11 +144,69 @@ Module Describe(const dl_phdr_info& info) {
   return module;
 }
 
+// Where a thread sleeps. A sleeping thread isn't woken to hear the same once more.
+class SleepWatch {
+ public:
+  explicit SleepWatch(u32 thread) {
+    const std::string path = "/proc/self/task/" + std::to_string(thread) + "/syscall";
+    descriptor_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  }
+  ~SleepWatch() { CloseDescriptor(descriptor_); }
+  SleepWatch(const SleepWatch&) = delete;
+  SleepWatch& operator=(const SleepWatch&) = delete;
+
+  void Note(const Capture& capture, std::span<const u64> frames) {
+    stackPointer_ = capture.registers[FrameRegisters::kStackPointer];
+    instruction_ = capture.registers[FrameRegisters::kInstruction];
+    newestSize_ = std::min<u64>(capture.stackSize, sizeof newest_);
+    std::memcpy(newest_, capture.stack, newestSize_);
+    frames_.assign(frames.begin(), frames.end());
+  }
+  // Empty: it runs, or sleeps elsewhere.
+  std::span<const u64> FramesIfStillThere() const {
+    if (frames_.empty() || !SleepsThere()) return {};
+    // Another caller may have come to the same place.
+    u8 now[sizeof newest_];
+    const iovec to{now, newestSize_}, from{reinterpret_cast<void*>(stackPointer_), newestSize_};
+    const ssize_t size = process_vm_readv(getpid(), &to, 1, &from, 1, 0);
+    const bool same =
+        size == static_cast<ssize_t>(newestSize_) && std::memcmp(now, newest_, newestSize_) == 0;
+    return same ? std::span<const u64>(frames_) : std::span<const u64>();
+  }
+
+ private:
+  // The system says "running", or a call's number and arguments, then stack pointer and
+  // instruction.
+  bool SleepsThere() const {
+    char text[256];
+    const ssize_t size = pread(descriptor_, text, sizeof text - 1, 0);
+    if (size <= 0) return false;
+    text[size] = 0;
+    const char* stackPointer = nullptr;
+    const char* instruction = nullptr;
+    for (const char* word = text; (word = std::strstr(word, " 0x")) != nullptr; ++word) {
+      stackPointer = std::exchange(instruction, word);
+    }
+    if (!stackPointer) return false;
+    // A call that a signal interrupted begins anew, two bytes before where it sleeps.
+    constexpr u64 kCallInstruction = 2;
+    return std::strtoull(stackPointer, nullptr, 16) == stackPointer_ &&
+           std::strtoull(instruction, nullptr, 16) - instruction_ <= kCallInstruction;
+  }
+
+  int descriptor_ = -1;
+  u64 stackPointer_ = 0, instruction_ = 0;
+  u64 newestSize_ = 0;
+  u8 newest_[1024];
+  std::vector<u64> frames_;
+};
+
 }  // namespace
 
 struct StackSampler::State {
   std::vector<Module> modules;
   std::vector<LoadedModule> described;
+  std::map<u32, SleepWatch> sleepers;  // by thread
   u64 frames[kMaxFrames];
 
   const Module* Find(u64 address) const {
@@ -185,6 +249,9 @@ StackSampler::~StackSampler() = default;
 const std::vector<LoadedModule>& StackSampler::Modules() const { return state_->described; }
 
 std::span<const u64> StackSampler::Sample(u32 thread) {
+  SleepWatch& sleeper = state_->sleepers.try_emplace(thread, thread).first->second;
+  if (const auto frames = sleeper.FramesIfStillThere(); !frames.empty()) return frames;
+
   Capture& capture = TheCapture();
   capture.thread = thread;
   capture.progress = Capture::Asked;
@@ -211,6 +278,7 @@ std::span<const u64> StackSampler::Sample(u32 thread) {
       break;
     }
   }
+  sleeper.Note(capture, {state_->frames, count});
   return {state_->frames, count};
 }
 

@@ -121,6 +121,15 @@ std::string PngFromBitmap(std::string_view file) {
   return EncodePng(pixels, width, height, 3);
 }
 
+// The renderer can't tell why no picture came.
+void CheckSpaceForPicture(const fs::path& file) {
+  constexpr u64 kLargePicture = 32 << 20;
+  std::error_code error;
+  const fs::space_info space = fs::space(file.parent_path(), error);
+  if (error || space.available >= kLargePicture) return;
+  Check(std::make_error_code(std::errc::no_space_on_device), file);
+}
+
 // False: no picture came, say because the window isn't drawn.
 bool SaveScreenshot(const fs::path& folder, void (*captureFrame)(const char* path)) {
   constexpr s64 kPatience = 4'000'000'000, kPoll = 60'000'000;
@@ -130,7 +139,10 @@ bool SaveScreenshot(const fs::path& folder, void (*captureFrame)(const char* pat
   captureFrame(PathToUtf8(bitmap).c_str());
   const s64 giveUp = platform::SteadyNanos() + kPatience;
   while (!fs::exists(bitmap, error)) {
-    if (platform::SteadyNanos() >= giveUp) return false;
+    if (platform::SteadyNanos() >= giveUp) {
+      CheckSpaceForPicture(bitmap);
+      return false;
+    }
     platform::SleepUntil(platform::SteadyNanos() + kPoll);
   }
   std::string contents;

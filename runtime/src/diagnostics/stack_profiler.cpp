@@ -67,6 +67,7 @@ void Record(Recording& recording, const Order& order) {
   const s64 start = platform::SteadyNanos();
   const s64 end = start + static_cast<s64>(order.seconds * 1e9);
   SetStatus("grabando...");
+  s64 next = start;
   for (s64 now = start; now < end; now = platform::SteadyNanos()) {
     const u64 time = static_cast<u64>(now - start) / 1000;
     recording.AddTick(time);
@@ -79,7 +80,9 @@ void Record(Recording& recording, const Order& order) {
         recording.AddStack(thread, frames);
       }
     }
-    platform::SleepUntil(platform::SteadyNanos() + kTick);
+    // A late tick moves all that follow: several at once would say nothing new.
+    next = std::max(next + kTick, platform::SteadyNanos());
+    platform::SleepUntil(next);
   }
   recording.seconds = static_cast<f64>(platform::SteadyNanos() - start) * 1e-9;
   const s64 busy = platform::ThreadProcessorNanos(first);

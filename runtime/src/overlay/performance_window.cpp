@@ -4,6 +4,7 @@
 #include <imgui.h>
 
 #include <algorithm>
+#include <cmath>
 #include <iostream>
 #include <span>
 
@@ -139,7 +140,11 @@ void DrawWindow() {
                                       ImGuiWindowFlags_NoSavedSettings |
                                       ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav;
   if (ImGui::Begin("Game performance [F9]", &g_showPerformanceDiagnostics, kFlags)) {
+    // Close together: two dozen lines must fit into a small window.
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, {Em(0.5f), std::round(Em(0.12f))});
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, {Em(0.3f), 0});
     DrawContents(host);
+    ImGui::PopStyleVar(2);
   }
   ImGui::End();
 }
