@@ -1,8 +1,8 @@
 // Remotes as devices: whether they are there, and what can be switched on them.
 #include <utility>
 
+#include "drifmoor/guest_callback.h"
 #include "drifmoor/pads/functions.h"
-#include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "input/pad_rumble.h"
 #include "input/wii_remote_input.h"
@@ -22,12 +22,7 @@ struct {
 
 s32 AnswerWithoutRemote(u32 channel, u32 callback) {
   const s32 result = channel < kPadPorts ? kNoRemote : kNoChannel;
-  if (callback != 0 && ResolveCpuTargetInfo(callback)) {
-    CpuContext* const context = GetPersistentCpuContext();
-    context->gpr[3] = channel;
-    context->gpr[4] = static_cast<u32>(result);
-    InvokeIndirectCpu(callback, context);
-  }
+  CallBack(callback, channel, static_cast<u32>(result));
   return result;
 }
 

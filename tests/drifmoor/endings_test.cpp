@@ -38,6 +38,10 @@ constexpr Ending kEndings[] = {
      "the game called an unimplemented graphics function: __GX__DefaultTexRegionCallback_8016b49c "
      "at guest address 0x8016B49C has no Ochre implementation bound to it",
      "crash_sigabrt.txt "},
+    {"damaged file", 1,
+     "[hle] decodeSZS: malformed stream from 0x8060a300, back-reference before output\n",
+     "corrupt compressed file: The game stopped decoding a malformed Yaz0 file.\n",
+     "crash_sigabrt.txt "},
 };
 
 TEST(DrifmoorEndings, EachLeavesItsTextAndItsCode) {

@@ -71,6 +71,12 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   const std::filesystem::directory_iterator title(saves);
   EXPECT_EQ(ReadFile(title->path() / "data/kept/progress.sav"), "level 7");
   EXPECT_FALSE(std::filesystem::exists(title->path() / "data/progress.sav"));
+  const std::string fromDisc = ReadFile(title->path() / "data/from_disc.bin");
+  EXPECT_EQ(fromDisc.size(), 0x1000u);
+  EXPECT_NE(ReadFile(installation / "game/lantern_garden.iso").find(fromDisc), std::string::npos);
+  EXPECT_NE(run.output.find("[OSReport] disc: 4096 bytes read, 12 unpacked: firefirefire\n"),
+            std::string::npos)
+      << run.output;
   EXPECT_NE(run.output.find("[OSReport] progress: 7 bytes, level 7\n"), std::string::npos);
 }
 

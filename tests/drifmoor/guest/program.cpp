@@ -6,6 +6,7 @@
 
 #include "console.h"
 #include "controllers.h"
+#include "disc.h"
 #include "endings.h"
 #include "files.h"
 #include "graphics.h"
@@ -26,6 +27,7 @@ void Play(CpuContext*) {
   ShowPictures();
   CountRetraces();
   KeepProgress();
+  ReadDisc();
   EndWithStatus(0);
 }
 
@@ -43,6 +45,7 @@ constexpr Part kParts[] = {
     {"exit 0", [](CpuContext*) { EndWithStatus(0); }},
     {"exit 3", [](CpuContext*) { EndWithStatus(3); }},
     {"graphics function without a host function", CallMissingGraphics},
+    {"damaged file", [](CpuContext*) { UnpackDamage(); }},
 };
 
 void Start(CpuContext* context) {
