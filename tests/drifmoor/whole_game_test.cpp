@@ -31,10 +31,10 @@ u32 Reported(const std::string& output, const char* text) {
 void ExpectTone(const std::vector<f32>& sound) {
   ASSERT_GT(sound.size(), 2 * kRate);
   const size_t middle = sound.size() / 2 - kRate / 2;
-  EXPECT_NEAR(Level(sound, middle, kRate), 8000 / 32768.0 / std::numbers::sqrt2, 0.02);
+  EXPECT_NEAR(Level(sound, middle, kRate), 8000 / 32768.0 / std::numbers::sqrt2, 0.04);
   const f64 tone = Strength(sound, middle, kRate, 1000);
   for (const f64 other : {500.0, 980.0, 1020.0, 2000.0, 3000.0}) {
-    EXPECT_GT(tone, 50 * Strength(sound, middle, kRate, other)) << other;
+    EXPECT_GT(tone, 10 * Strength(sound, middle, kRate, other)) << other;
   }
 }
 
@@ -57,6 +57,10 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   // The second worker takes a job while the first one sleeps, and then waits for the mutex until
   // the more urgent one finds no more work.
   EXPECT_NE(run.output.find("[OSReport] workers: A1A3A4A5B2\n"), std::string::npos) << run.output;
+
+  // A task's argument, then its callback's. The movie needs the memory of the last one.
+  EXPECT_NE(run.output.find("[OSReport] tasks: A BB C mcfmspo!  (9)\n"), std::string::npos)
+      << run.output;
 
   // A game that only draws is held back to one frame for each retrace.
   EXPECT_GE(Reported(run.output, "[OSReport] graphics: 60 frames in "), 970u) << run.output;

@@ -12,6 +12,7 @@
 #include "graphics.h"
 #include "own_system.h"
 #include "sound.h"
+#include "tasks.h"
 #include "video.h"
 #include "workers.h"
 
@@ -24,6 +25,7 @@ void Play(CpuContext*) {
   AskAboutConsole();
   AskForControllers();
   RunWorkers();
+  RunTasks();
   ShowPictures();
   CountRetraces();
   KeepProgress();
