@@ -1,9 +1,14 @@
 // Messages that the player must see, and questions, while the game has no window of its own.
+//
+// Boxes belong to a second start of this program where that is allowed (own_program.h): in a
+// process of its own, a box survives whatever is wrong here, and an interrupt takes it away.
 #pragma once
 
 #include <filesystem>
 #include <optional>
 #include <string>
+
+#include "platform/own_program.h"
 
 namespace platform {
 
@@ -13,6 +18,9 @@ bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept;
 
 // A message with OK and Cancel: true for OK. False without a display. Main thread.
 bool AskToGoOn(const std::string& caption, const std::string& text);
+
+// In that second start: shows the box and returns the exit code. Nothing for other tasks.
+std::optional<int> ServeBox(const OwnTask& task);
 
 struct FileChoice {
   std::filesystem::path path;  // empty: the player cancelled, or there was no dialog

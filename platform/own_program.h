@@ -16,7 +16,8 @@ namespace platform {
 void AllowOwnProgram();
 
 // Starts the program with the task's name and these bytes, and waits for its end. Returns its exit
-// code; -1 when it didn't run. Allocates nothing and takes no lock: also for fault handlers.
+// code; -1 when it didn't run, -2 when something ended it. Allocates nothing and takes no lock:
+// also for fault handlers.
 int RunOwnProgram(const char* task, const void* data, u64 size) noexcept;
 
 // One runs now: the player may be reading.

@@ -57,15 +57,12 @@ struct FileQuestion {
 // first.
 FileQuestion* g_openDialog = nullptr;
 
-}  // namespace
+// The tasks, and their answers.
+constexpr const char* kMessage = "message";
+constexpr const char* kQuestion = "question";
+constexpr int kYes = 0, kNo = 3;
 
-bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept {
-  return HasDisplay() &&
-         SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, caption.c_str(), text.c_str(), nullptr);
-}
-
-bool AskToGoOn(const std::string& caption, const std::string& text) {
-  if (!HasDisplay()) return false;
+bool Ask(const std::string& caption, const std::string& text) {
   enum { kCancel, kGoOn };
   const SDL_MessageBoxButtonData buttons[] = {
       {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, kCancel, "Cancel"},
@@ -74,6 +71,33 @@ bool AskToGoOn(const std::string& caption, const std::string& text) {
       SDL_MESSAGEBOX_INFORMATION, nullptr, caption.c_str(), text.c_str(), 2, buttons, nullptr};
   int pressed = kCancel;
   return SDL_ShowMessageBox(&box, &pressed) && pressed == kGoOn;
+}
+
+bool ShowBoxHere(const std::string& task, const std::string& caption, const std::string& text) {
+  if (task == kQuestion) return Ask(caption, text);
+  return SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, caption.c_str(), text.c_str(), nullptr);
+}
+
+bool ShowBox(const char* task, const std::string& caption, const std::string& text) {
+  const std::string data = caption + '\0' + text;
+  const int code = RunOwnProgram(task, data.data(), data.size());
+  return code == -1 ? ShowBoxHere(task, caption, text) : code == kYes;
+}
+
+}  // namespace
+
+bool ShowErrorBox(const std::string& caption, const std::string& text) noexcept {
+  return HasDisplay() && ShowBox(kMessage, caption, text);
+}
+
+bool AskToGoOn(const std::string& caption, const std::string& text) {
+  return HasDisplay() && ShowBox(kQuestion, caption, text);
+}
+
+std::optional<int> ServeBox(const OwnTask& task) {
+  const size_t end = task.data.find('\0');
+  if ((task.name != kMessage && task.name != kQuestion) || end == std::string::npos) return {};
+  return ShowBoxHere(task.name, task.data.substr(0, end), task.data.substr(end + 1)) ? kYes : kNo;
 }
 
 FileChoice ChooseFile(const std::string& kind, const std::string& extensions) {

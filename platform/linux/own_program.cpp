@@ -20,6 +20,7 @@ namespace platform {
 namespace {
 
 constexpr const char* kMark = "--own-task";
+constexpr int kNotStarted = 127;  // as shells have it
 
 std::atomic<bool> g_allowed{false};
 std::atomic<pid_t> g_running{0};  // also the number of its process group
@@ -29,7 +30,7 @@ std::atomic<pid_t> g_running{0};  // also the number of its process group
   // A group of its own: an interrupt from the terminal goes to the parent, which ends the group.
   setpgid(0, 0);
   prctl(PR_SET_PDEATHSIG, SIGKILL);
-  if (getppid() != parent) _exit(127);
+  if (getppid() != parent) _exit(kNotStarted);
   sigset_t none;
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);  // a fault handler blocks signals
@@ -45,7 +46,7 @@ std::atomic<pid_t> g_running{0};  // also the number of its process group
   char* const arguments[] = {name, const_cast<char*>(kMark), const_cast<char*>(task), digit,
                              nullptr};
   execve("/proc/self/exe", arguments, environ);
-  _exit(127);
+  _exit(kNotStarted);
 }
 
 }  // namespace
@@ -72,7 +73,8 @@ int RunOwnProgram(const char* task, const void* data, u64 size) noexcept {
     ended = waitpid(child, &status, 0);
   } while (ended == -1 && errno == EINTR);
   g_running = 0;
-  return ended == child && WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  if (ended == child && WIFEXITED(status) && WEXITSTATUS(status) == kNotStarted) return -1;
+  return ended == child && WIFEXITED(status) ? WEXITSTATUS(status) : -2;
 }
 
 bool OwnProgramRuns() noexcept { return g_running != 0; }

@@ -16,7 +16,6 @@
 #include "embedded_image.h"
 #include "platform/dialogs.h"
 #include "platform/environment.h"
-#include "platform/own_program.h"
 #include "platform/process.h"
 
 namespace {
@@ -56,16 +55,6 @@ std::string PopupText(std::string_view reason, std::string_view details) {
   return text;
 }
 
-constexpr int kNoDisplay = 3;
-
-// False when there is no display. The box belongs to a process of its own, so that an interrupt can
-// take it away.
-bool ShowMessage(const std::string& caption, const std::string& text) {
-  const std::string data = caption + '\0' + text;
-  const int code = platform::RunOwnProgram(kMessageTask, data.data(), data.size());
-  return code == -1 ? platform::ShowErrorBox(caption, text) : code != kNoDisplay;
-}
-
 template <size_t kSize>
 void Copy(char (&target)[kSize], std::string_view text) {
   const size_t length = std::min(text.size(), kSize - 1);
@@ -80,14 +69,6 @@ std::filesystem::path& AdoptedRunLogDirectory() {
 }
 
 }  // namespace
-
-int ShowMessageOfOtherProcess(std::string_view data) {
-  const size_t end = data.find('\0');
-  if (end == std::string_view::npos) return 1;
-  return platform::ShowErrorBox(std::string(data.substr(0, end)), std::string(data.substr(end + 1)))
-             ? 0
-             : kNoDisplay;
-}
 
 void NoteReasonOfAbort(std::string_view reason, std::string_view details) noexcept {
   static std::atomic<bool> s_taken{false};
@@ -113,7 +94,7 @@ void ShowRuntimeFatalPopup(std::string_view reason, std::string_view details) no
   const std::string caption = std::string(RuntimeProduct::Active().displayName) + " - Fatal Error";
   const bool timed = ReportedByThisThread();
   if (timed) RuntimeCrash::StopReportTime();
-  const bool shown = ShowMessage(caption, text);
+  const bool shown = platform::ShowErrorBox(caption, text);
   if (timed) RuntimeCrash::StartReportTime();
   if (!shown) std::cerr << "[runtime] " << caption << ": " << text << std::endl;
 } catch (...) {

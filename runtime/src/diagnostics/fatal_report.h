@@ -31,11 +31,6 @@ struct AbortReport {
 // Of the first such call; an empty reason when the abort came from elsewhere.
 const AbortReport& ReasonOfAbort() noexcept;
 
-// The task of a fresh start of this program that shows one message (platform/own_program.h).
-// Returns its exit code.
-inline constexpr const char* kMessageTask = "message";
-int ShowMessageOfOtherProcess(std::string_view data);
-
 // The error is fully reported: the handlers that run when the process ends add nothing to it.
 void MarkFatalErrorReported() noexcept;
 bool FatalErrorReported() noexcept;

@@ -146,7 +146,7 @@ int RuntimeMain(int argc, char** argv) {
   platform::WatchForStops();
   platform::RepairStandardStreams();
   if (const platform::OwnTask task = platform::ReadOwnTask(argc, argv); !task.name.empty()) {
-    if (task.name == kMessageTask) return ShowMessageOfOtherProcess(task.data);
+    if (const std::optional<int> answer = platform::ServeBox(task)) return *answer;
     return BrokenProcess::Finish(task) ? 0 : 1;
   }
   platform::AllowOwnProgram();
