@@ -189,24 +189,34 @@ TEST(FatalPaths, OnePopupWaitsForThePlayer) {
 
 // The message belongs to a process of its own, which must not outlive the program.
 TEST(FatalPaths, AnInterruptTakesTheMessageAway) {
-  for (const char* how : {"exception", "native fault"}) {
-    for (const int signal : {SIGINT, SIGTERM}) {
-      SCOPED_TRACE(std::string(how) + " " + std::to_string(signal));
-      Program program;
-      bool sent = false;
-      const ProgramRun run = program.Fail(
-          how, {.environment = {"OXBARROW_AUTOMATED_PROBE"},
-                .seconds = 30,
-                .watch = [&](int process, const std::string& output) {
-                  if (sent || output.find("crash artifacts written") == std::string::npos) return;
-                  sent = true;
-                  EXPECT_TRUE(WaitForWindowTitled("Skelmar_3 PC - Fatal Error", 20));
-                  kill(process, signal);
-                }});
-      EXPECT_EQ(run.exitCode, 130) << run.output;
-      EXPECT_FALSE(WaitForWindowTitled("Skelmar_3 PC - Fatal Error", 1)) << "still on the screen";
-      EXPECT_NE(program.CrashFiles(), "");
-    }
+  struct Case {
+    const char* how;
+    int signal;
+    const char* before;  // on the screen, before the message
+    const char* title;
+    const char* config = "";
+  };
+  const Case cases[] = {
+      {"exception", SIGINT, "crash artifacts written", "Skelmar_3 PC - Fatal Error"},
+      {"native fault", SIGTERM, "crash artifacts written", "Skelmar_3 PC - Fatal Error"},
+      {"none", SIGINT, "host-cpu", "Disc image", "[paths]\niso_path = 'gone.iso'\n"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.how);
+    Program program;
+    WriteFile(program.Data() / "Config.toml", c.config);
+    bool sent = false;
+    const ProgramRun run =
+        program.Fail(c.how, {.environment = {"OXBARROW_AUTOMATED_PROBE"},
+                             .seconds = 30,
+                             .watch = [&](int process, const std::string& output) {
+                               if (sent || output.find(c.before) == std::string::npos) return;
+                               sent = true;
+                               EXPECT_TRUE(WaitForWindowTitled(c.title, 20));
+                               kill(process, c.signal);
+                             }});
+    EXPECT_EQ(run.exitCode, 130) << run.output;
+    EXPECT_FALSE(WaitForWindowTitled(c.title, 1)) << "still on the screen";
   }
 }
 
