@@ -3,6 +3,7 @@
 #include "drifmoor/nand/library_types.h"
 #include "drifmoor/nand/safe_writes.h"
 #include "guest_memory.h"
+#include "ios/device_front_end.h"
 #include "ios/face_library.h"
 #include "ios/nand_files.h"
 #include "ios/nand_log.h"

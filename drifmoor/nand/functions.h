@@ -1,14 +1,13 @@
 // The file library of the console's flash memory, as the game's code calls it.
 //
-// Paths, records and buffers are guest addresses. An answer below zero is a NandResult, or for the
-// requests at the end an IosResult. Functions with a callback have finished their work when they
+// Paths, records and buffers are guest addresses. An answer below zero is a NandResult.
+// Functions with a callback have finished their work when they
 // return; the callback (guest function, and its second argument) hears the result a little later.
 //
 // Threads: main thread.
 #pragma once
 
 #include "cpu_context.h"
-#include "ios/device_front_end.h"
 
 extern "C" {
 
@@ -60,20 +59,7 @@ s32 ESP_CloseLib_stub();
 s32 ESP_GetTitleId_stub(u32 result);
 s32 ESP_GetDataDir_stub(u32 titleHigh, u32 titleLow, u32 result);
 
-// ---- Requests to the I/O processor. Those without a callback that take plain values are the
-// front end's own (ios/device_front_end.h). Descriptor first, callback and its argument last.
-void NAND_IOS_OpenBody_HLE_801938FC(
-    CpuContext* context);                             // path, mode; inside of the entry's frame
-void NAND_IOS_Ioctl_Entry_HLE(CpuContext* context);   // code, input, its length, output, its length
-void NAND_IOS_Ioctlv_Entry_HLE(CpuContext* context);  // code, inputs, outputs, array
-void IOS_OpenAsync_HLE(CpuContext* context);          // path, mode
-void IOS_CloseAsync_HLE(CpuContext* context);
-void IOS_ReadAsync_HLE(CpuContext* context);        // buffer, length
-void IOS_WriteAsync_HLE(CpuContext* context);       // buffer, length
-void IOS_SeekAsync_HLE(CpuContext* context);        // offset, origin
-void IOS_IoctlAsync_80194158(CpuContext* context);  // as without a callback
-void IOS_IoctlvAsync_HLE(CpuContext* context);      // as without a callback
+// The system library below this one starts.
 void ISFS_OpenLib_HLE_80169BCC(CpuContext* context);
-s32 Stub_8002001C(u32 first, s32 second);
 
 }  // extern "C"

@@ -5,6 +5,7 @@
 #include "drifmoor/nand/library_types.h"
 #include "drifmoor/os/guest_text.h"
 #include "guest_dispatch.h"
+#include "ios/guest_buffers.h"
 #include "ios/nand_files.h"
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"

@@ -2,6 +2,7 @@
 #include "drifmoor/nand/functions.h"
 #include "drifmoor/nand/library_types.h"
 #include "guest_memory.h"
+#include "ios/guest_buffers.h"
 #include "ios/nand_files.h"
 #include "ios/nand_paths.h"
 

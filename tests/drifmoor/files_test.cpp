@@ -5,6 +5,7 @@
 
 #include <csignal>
 
+#include "drifmoor/ios/entries.h"
 #include "drifmoor/nand/entries.h"
 #include "ios/guest_completions.h"
 #include "tests/drifmoor/guest/program.h"

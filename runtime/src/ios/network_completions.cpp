@@ -1,4 +1,5 @@
-// The network devices answer every request at once, so none is ever finished later.
 #include "ios/guest_completions.h"
 
-bool Network_HLE_ProcessCompletions(CpuContext*) { return false; }
+bool Network_HLE_ProcessCompletions(CpuContext* context) {
+  return g_networkCompletionHook && g_networkCompletionHook(context);
+}

@@ -41,6 +41,11 @@ bool NetworkIsOff() {
 
 class Devices final : public IosDevice {
  public:
+  bool IsForSockets(s32 fd) const {
+    const auto device = open_.find(fd);
+    return device != open_.end() && device->second == DeviceKind::IpTop;
+  }
+
   std::optional<s32> Open(std::string_view path) override {
     for (const KnownDevice& known : kKnownDevices) {
       if (path != known.path) continue;
@@ -87,9 +92,12 @@ class Devices final : public IosDevice {
   std::map<s32, DeviceKind> open_;
 };
 
-}  // namespace
-
-IosDevice& NetworkDevices() {
+Devices& Instance() {
   static auto& devices = *new Devices;
   return devices;
 }
+
+}  // namespace
+
+IosDevice& NetworkDevices() { return Instance(); }
+bool IsSocketDevice(s32 fd) { return Instance().IsForSockets(fd); }

@@ -7,3 +7,6 @@
 #include "ios/ios_device.h"
 
 IosDevice& NetworkDevices();
+
+// The one for sockets, "/dev/net/ip/top".
+bool IsSocketDevice(s32 fd);

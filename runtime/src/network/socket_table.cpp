@@ -29,12 +29,14 @@ int ErrorOfSettledConnect(const Socket& socket) {
 }  // namespace
 
 s32 AddWiiSocket(Socket native, int type) {
+  static u32 s_lastId = 0;
   for (size_t i = 0; i < Sockets().size(); ++i) {
     WiiSocket& slot = Sockets()[i];
     if (slot.native.IsOpen()) continue;
     if (type == platform::kDatagramSocket) native.SetOption(platform::SocketOption::Broadcast, 1);
     slot = WiiSocket{};
     slot.native = std::move(native);
+    slot.id = ++s_lastId;
     slot.type = type;
     return static_cast<s32>(i);
   }

@@ -13,6 +13,7 @@ namespace NetworkHle {
 
 struct WiiSocket {
   platform::Socket native;
+  u32 id = 0;  // tells it from later ones of the same number
   int type = platform::kStreamSocket;
   bool guestNonBlocking = false;  // as the game sees it; the host's never waits by itself
   bool connecting = false;        // an attempt is under way
