@@ -184,6 +184,8 @@ void BrokenProcess::Report(const Error& error) noexcept {
   Writer(-1) << "[runtime] the report has no names and no popup: the program could not be started "
                 "once more. It lies in "
              << g_facts.folder << "\n";
+  // Perhaps this process is well enough. If not, the report's time ends it.
+  if (code == -1 && error.popupReason) ShowRuntimeFatalPopup(g_facts.popupReason, g_facts.details);
 }
 
 void BrokenProcess::SkipFailedPart() noexcept {
