@@ -11,8 +11,8 @@
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
+#include "ochre/frame/sealed_frame.h"
 #include "ochre/interpolation/frame_interpolation.h"
-#include "ochre/pass/batch.h"
 #include "ochre/pass/encoding.h"
 #include "ochre/pass/frame_worker.h"
 #include "ochre/pass/recording.h"
@@ -23,7 +23,6 @@
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/pipeline/preparation.h"
 #include "ochre/present/frame_capture.h"
-#include "ochre/present/present_statistics.h"
 #include "ochre/present/presentation.h"
 #include "ochre/replacement/texture_replacement.h"
 #include "ochre/sampling/copy_conversion.h"
@@ -101,20 +100,6 @@ void PublishStatistics(const StagingSet& staging) {
   g_frame.uploadedBytes = uploaded;
 }
 
-// Everything that encoding one frame needs.
-struct SealedFrame {
-  u32 number = 0;
-  std::vector<RenderPass> passes;
-  std::unique_ptr<StagingSet> staging;
-  present::ImageRequest image;
-  // Images between the frame before and this one, and whether they are drawn or repeat this one.
-  u32 between = 0;
-  bool replays = false;
-  std::vector<u64> targetNanos;  // when each image should be shown, the real one last; 0: at once
-  u64 spacingNanos = 0;          // else
-  u64 startNanos = 0;
-};
-
 void AddImagesBetween(SealedFrame& frame) {
   gx::finalize_frame_interpolation();
   frame.between = gx::interpolated_frame_count();
@@ -147,41 +132,6 @@ SealedFrame Seal() {
   g_frame.drawnTo = webgpu::g_frameBuffer.texture;
   g_frame.open = false;
   return frame;
-}
-
-// Uploads, encodes, submits and publishes.
-void EncodeSealedFrame(SealedFrame& frame, bool threaded) {
-  webgpu::fail_if_device_lost();
-  const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
-  upload_batch(*frame.staging);
-  std::vector<present::PresentationJob> jobs;
-  const auto compose = [&](bool extra, bool repeated) {
-    auto image = present::compose(encoder, frame.image);
-    if (image == nullptr) return;  // the window is hidden
-    jobs.push_back({.image = std::move(image),
-                    .frame = frame.number,
-                    .targetNanos = frame.targetNanos[jobs.size()],
-                    .spacingNanos = jobs.empty() ? 0 : frame.spacingNanos,
-                    .extra = extra,
-                    .repeated = repeated});
-  };
-  for (u32 sample = 0; frame.replays && sample < frame.between; ++sample) {
-    encode_passes_between(encoder, frame.passes, sample);
-    compose(true, false);
-  }
-  encode_passes(encoder, frame.passes);
-  efb_ram::encode_async_downloads(encoder);
-  const auto capture = present::encode_frame_capture(encoder, frame.image.source, frame.number);
-  for (u32 i = 0; !frame.replays && i < frame.between; ++i) compose(true, true);
-  compose(false, false);
-  submit_staging_commands(encoder.Finish());
-  frame.passes.clear();
-  return_staging(std::move(frame.staging));
-
-  after_submit();
-  if (capture) present::complete_frame_capture(*capture);
-  present::add_encode_cost(static_cast<u64>(platform::SteadyNanos()) - frame.startNanos);
-  present::publish_presentations(std::move(jobs), threaded);
 }
 
 }  // namespace
@@ -270,9 +220,9 @@ void end_frame() {
   lock.unlock();
   if (frame_worker_running()) {
     const auto shared = std::make_shared<SealedFrame>(std::move(frame));
-    hand_to_frame_worker([shared] { EncodeSealedFrame(*shared, true); });
+    hand_to_frame_worker([shared] { encode_sealed_frame(*shared, true); });
   } else {
-    EncodeSealedFrame(frame, false);
+    encode_sealed_frame(frame, false);
   }
 }
 

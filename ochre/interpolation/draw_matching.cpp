@@ -79,6 +79,7 @@ class Matcher {
     previous_ = &previous;
     partners_.assign(current.entries.size(), kNoEntry);
     taken_.assign(previous.entries.size(), false);
+    crowded_.assign(current.entries.size(), false);
     for (const auto& group : current.exact.All())
       MatchGroup(current.exact, group, previous.exact, false);
     for (const auto& group : current.stable.All())
@@ -102,15 +103,22 @@ class Matcher {
     if (candidates_.empty()) return;
     if (left_.size() == 1 && candidates_.size() == 1) {
       Pair(candidates_[0], left_[0]);
-    } else if (CollectEdges()) {
+    } else if (!IsCrowded() && CollectEdges()) {
       TakeCheapestEdges();
     } else if (mayOrder) {
       PairInOrder();
+    } else {
+      for (const u32 entry : left_) crowded_[entry] = true;
     }
   }
 
   const FrameTransformEntry& Current(u32 entry) const { return current_->entries[entry]; }
   const FrameTransformEntry& Previous(u32 entry) const { return previous_->entries[entry]; }
+
+  // An exact group lies whole within a stable one, which then has no fewer pairs to compare.
+  bool IsCrowded() const {
+    return std::ranges::any_of(left_, [this](u32 entry) { return crowded_[entry]; });
+  }
 
   void Pair(u32 previous, u32 current) {
     partners_[current] = previous;
@@ -185,6 +193,7 @@ class Matcher {
   const FrameTransforms* previous_ = nullptr;
   std::vector<u32> partners_;     // by current entry
   std::vector<u8> taken_;         // by previous entry
+  std::vector<u8> crowded_;       // by current entry: its exact group had too many pairs
   std::vector<u32> left_;         // of the group, current entries without a partner
   std::vector<u32> candidates_;   // the same of the frame before
   std::vector<CellEntry> cells_;  // candidates by place

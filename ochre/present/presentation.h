@@ -5,7 +5,6 @@
 
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "ochre/device/device.h"
 #include "ochre/overlay/imgui_overlay.h"
@@ -46,9 +45,9 @@ void set_schedule(u64 baseNanos, u64 intervalNanos);
 // For one image of a frame: `between` images come first, then the real one.
 u64 target_nanos(u32 image, u32 between);
 
-// Hands images to the presenter thread, which it starts when needed. Without `threaded` the caller
-// shows them itself, unless the presenter already runs.
-void publish_presentations(std::vector<PresentationJob> jobs, bool threaded);
+// Hands an image to the presenter thread, which it starts when needed. Without `threaded` the
+// caller shows it itself, unless the presenter already runs.
+void publish_presentation(PresentationJob job, u32 imagesPerFrame, bool threaded);
 // After it has shown what is queued. False: it hangs in the window system, so the device must stay.
 bool stop_presenter();
 u32 presenter_thread_id();  // 0: never started

@@ -217,7 +217,6 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   // is locked meanwhile: the game and the frame worker would stand still for that time. So the next
   // frame stays back until this image is drawn and presented.
   const bool staysAlone = webgpu::draws_in_software();
-  if (staysAlone) WaitUntilDue(job);
   std::unique_lock submissions(g_queueSubmitMutex);
   webgpu::g_queue.Submit(1, &commands);
   times.submit = Since(clock);
@@ -225,8 +224,8 @@ bool Present(const PresentationJob& job, JobTimes& times) {
     WaitForDrawing();
   } else {
     submissions.unlock();
-    WaitUntilDue(job);
   }
+  WaitUntilDue(job);
   times.schedule = Since(clock);
   // The window may have changed while this image waited for its time.
   if (MustWaitForResize() || g_surfaceRecreatePending || !SurfaceFits()) return false;
@@ -304,10 +303,9 @@ void PresenterMain() {
 }
 
 // Images that nobody has seen yet are worth less than the newest. Under the presenter's mutex.
-void DropStaleJobs(size_t incoming) {
-  const size_t bound = kQueueFrames * incoming;
+void DropStaleJobs(u32 imagesPerFrame) {
   size_t dropped = 0;
-  while (!g_presenter.queue.empty() && g_presenter.queue.size() + incoming > bound) {
+  while (g_presenter.queue.size() >= kQueueFrames * imagesPerFrame) {
     g_presenter.queue.pop_front();
     ++dropped;
   }
@@ -331,11 +329,9 @@ u64 target_nanos(u32 image, u32 between) {
   return between == 0 ? base + kPresentDelay - interval : base + interval * image / (between + 1);
 }
 
-void publish_presentations(std::vector<PresentationJob> jobs, bool threaded) {
-  if (jobs.empty()) return;
-  // Several images wait for each other, and the caller has better things to do.
-  if (!threaded && jobs.size() == 1 && !g_presenter.started) {
-    PresentJob(jobs.front());
+void publish_presentation(PresentationJob job, u32 imagesPerFrame, bool threaded) {
+  if (!threaded && !g_presenter.started) {
+    PresentJob(job);
     return;
   }
   const std::lock_guard lock(g_presenter.mutex);
@@ -346,12 +342,9 @@ void publish_presentations(std::vector<PresentationJob> jobs, bool threaded) {
     g_presenter.started = true;
     Log.report(OCHRE_LOG_INFO, "Enabled bounded asynchronous presentation worker");
   }
-  DropStaleJobs(jobs.size());
-  const u64 now = Now();
-  for (PresentationJob& job : jobs) {
-    job.publishNanos = now;
-    g_presenter.queue.push_back(std::move(job));
-  }
+  DropStaleJobs(imagesPerFrame);
+  job.publishNanos = Now();
+  g_presenter.queue.push_back(std::move(job));
   g_presenter.changed.notify_all();
 }
 

@@ -25,6 +25,7 @@ struct Place {
   f32 x = 0, y = 0, z = -10;
   f32 turn = 0;
   bool flat = false;  // as menus are drawn: x and y are pixels
+  bool bone = false;  // its vertices name the matrix
 };
 
 constexpr f32 kPixelsPerUnit = 320 * 1.6084f / 10;  // ten units away
@@ -36,7 +37,15 @@ CommandBytes SquareAt(const Place& place, u32 rgba) {
   if (place.flat) return commands.FlatRectangle(place.x - 25, place.y - 25, 50, 50, 0, rgba);
   commands.Xf(0x1020, {0x3FCDDF67, 0, 0x40093F9A, 0, 0xBC010204, 0xBF010204, 0});
   const f32 c = std::cos(place.turn), s = std::sin(place.turn);
-  commands.XfFloats(0, {c, -s, 0, place.x, s, c, 0, place.y, 0, 0, 1, place.z});
+  constexpr u8 kBone = 4;
+  commands.XfFloats(place.bone ? kBone * 12 : 0,
+                    {c, -s, 0, place.x, s, c, 0, place.y, 0, 0, 1, place.z});
+  if (place.bone) {
+    commands.Cp(0x50, 1 | 1 << 9 | 1 << 13).Draw(GX_QUADS, GX_VTXFMT0, 4);
+    constexpr Point kCorners[] = {{3, -0.5f}, {4, -0.5f}, {4, 0.5f}, {3, 0.5f}};
+    for (const Point& p : kCorners) commands.U8(kBone * 3).FlatVertex(p.x, p.y, 0, rgba);
+    return commands;
+  }
   return commands.FlatRectangle(3, -0.5f, 1, 1, 0, rgba);
 }
 
@@ -95,6 +104,10 @@ TEST(Interpolation, ShowsWhatMovesHalfWay) {
   const f32 slant = 3.5f * std::sqrt(0.5f);
   const Case cases[] = {
       {"moves", {.x = -4}, {.x = -2}, {kMiddle.x + kArm - 3 * kPixelsPerUnit, kMiddle.y}},
+      {"hangs on a bone",
+       {.x = -4, .bone = true},
+       {.x = -2, .bone = true},
+       {kMiddle.x + kArm - 3 * kPixelsPerUnit, kMiddle.y}},
       {"turns on a circle, not across it",
        {.turn = 0},
        {.turn = 1.5707963f * 0.999f},
@@ -118,6 +131,62 @@ TEST(Interpolation, ShowsWhatMovesHalfWay) {
     EXPECT_NEAR(middle->y, c.between.y, 1) << c.name;
   }
   ochre_set_frame_interpolation_fps(0);
+}
+
+// Every frame draws over what the one before left, so anything drawn twice would stay visible.
+std::vector<Picture> DrawOver(u32 rate, u32 samples) {
+  ochre_set_efb_persistence(true);
+  std::vector<Picture> pictures;
+  {
+    TestRenderer renderer({.msaa = samples, .overlap = true});
+    ochre_set_frame_interpolation_fps(rate);
+    for (int frame = 0; frame < 5; ++frame) {
+      CommandBytes commands = SquareAt({.x = -5 + 0.3f * static_cast<f32>(frame)}, 0x20304010);
+      commands.Bp(0x41, 1 << 3 | 1 << 4 | 1 | GX_BL_ONE << 8 | GX_BL_ONE << 5);
+      commands.Bp(0x40, 1 | GX_LEQUAL << 1 | 1 << 4);
+      commands.FlatRectangle(0, -1, 3, 2, 0, 0x20304010);
+      pictures.push_back(renderer.Render(commands));
+    }
+    ochre_set_frame_interpolation_fps(0);
+  }
+  ochre_set_efb_persistence(false);
+  return pictures;
+}
+
+TEST(Interpolation, LeavesTheGamesOwnPicturesAlone) {
+  for (const u32 samples : {1, 4}) {
+    const std::vector<Picture> expected = DrawOver(0, samples);
+    ASSERT_TRUE(expected[4] != expected[0]);
+    EXPECT_TRUE(DrawOver(180, samples) == expected) << samples;
+  }
+}
+
+// A display that shows two pictures in the time of a frame finds a new one each time.
+TEST(Interpolation, SpreadsPicturesOverTheFrame) {
+  constexpr s64 kFrame = 40'000'000;
+  constexpr int kFrames = 50;
+  TestRenderer renderer({.overlap = true});
+  ochre_set_frame_interpolation_fps(120);
+  renderer.Render(SquareAt({.x = -5}, 0xFF0000FF));
+  SDL_Delay(500);  // the first present makes the window system start up
+  s64 next = platform::SteadyNanos();
+  u64 seen = ochre_get_present_count();
+  int fresh = 0;
+  for (int frame = 0; frame < kFrames; ++frame) {
+    renderer.BeginFrame();
+    renderer.Decode(SquareAt({.x = -5 + 0.04f * static_cast<f32>(frame)}, 0xFF0000FF));
+    renderer.EndFrame();
+    for (int refresh = 0; refresh < 2; ++refresh) {
+      next += kFrame / 2;
+      platform::SleepUntil(next - kFrame / 8);
+      const u64 presents = ochre_get_present_count();
+      fresh += presents != seen;
+      seen = presents;
+      platform::SleepUntil(next);
+    }
+  }
+  ochre_set_frame_interpolation_fps(0);
+  EXPECT_GT(fresh, kFrames * 3 / 2);  // both at once would give a new one for every frame
 }
 
 }  // namespace
