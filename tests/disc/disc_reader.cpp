@@ -4,6 +4,7 @@
 #include <iostream>
 #include <thread>
 
+#include "config/setting_writer.h"
 #include "disc/current_disc.h"
 #include "disc/dvd_services.h"
 #include "disc/file_system_table.h"
@@ -54,6 +55,7 @@ int main(int argc, char** argv) {
       std::cout << "asked: " << message << std::endl;
       return std::filesystem::path(answer);
     });
+    RuntimeConfigFile::FinishWritingSettings();  // as the program's end does
     return 0;
   }
   KelvanePublishDvdFst();
