@@ -4,6 +4,7 @@
 namespace platform {
 
 int ProcessId();
+bool ProcessLives(int id);  // any program's
 
 // Ends the process with this code when it still lives after so many seconds. A new call replaces
 // the one before; 0 seconds takes it back. For code that must not hang, whatever it runs into.

@@ -1,8 +1,7 @@
 // Moving a file or folder into another folder. When that one lies on another file system of the
 // host, a copy is finished in a folder of its own there before it gets its name: whenever the move
 // is interrupted, the old or the new one is there, whole.
-#include <unistd.h>
-
+#include <cstdlib>
 #include <utility>
 
 #include "drifmoor/nand/functions.h"
@@ -11,12 +10,27 @@
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
 #include "platform/atomic_file.h"
+#include "platform/process.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 constexpr const char* kTag = "NANDMove";
+
+// Then the process that made the folder, and numbers.
+const std::string kPrefix = ".nandmove-";
+
+// A run that was killed in the middle could not clean up.
+void RemoveAbandoned(const fs::path& parent) {
+  std::error_code ignored;
+  for (const fs::directory_entry& entry : fs::directory_iterator(parent, ignored)) {
+    const std::string name = entry.path().filename();
+    if (!name.starts_with(kPrefix)) continue;
+    if (platform::ProcessLives(std::atoi(&name[kPrefix.size()]))) continue;
+    fs::remove_all(entry.path(), ignored);
+  }
+}
 
 // A folder for the unfinished copy, deleted with what is left in it.
 class StagingFolder {
@@ -26,8 +40,8 @@ class StagingFolder {
     static u64 sequence = 0;
     constexpr int kAttempts = 128;
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
-      path_ = parent / (".nandmove-" + std::to_string(getpid()) + "-" + std::to_string(sequence++) +
-                        "-" + std::to_string(attempt));
+      path_ = parent / (kPrefix + std::to_string(platform::ProcessId()) + "-" +
+                        std::to_string(sequence++) + "-" + std::to_string(attempt));
       std::error_code error;
       if (fs::create_directory(path_, error)) return true;
       if (error && error != std::errc::file_exists) {
@@ -91,6 +105,7 @@ s32 RemoveSource(const fs::path& source, const fs::path& target) {
 }
 
 s32 MoveAcrossMounts(const fs::path& source, const fs::path& target) {
+  RemoveAbandoned(target.parent_path());
   StagingFolder temporary;
   if (!temporary.Claim(target.parent_path())) return kNandFailed;
   const fs::path stage = temporary.Path() / target.filename();

@@ -18,6 +18,7 @@ void HandleDeadline(int) { EndProcessImmediately(g_deadlineCode.load()); }
 }  // namespace
 
 int ProcessId() { return getpid(); }
+bool ProcessLives(int id) { return kill(id, 0) == 0 || errno != ESRCH; }
 
 void EndProcessAfter(unsigned seconds, int code) noexcept {
   g_deadlineCode.store(code);

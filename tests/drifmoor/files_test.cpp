@@ -295,6 +295,8 @@ TEST_F(DrifmoorFiles, AKillAmidAMoveLeavesOneWholeFile) {
     if (kills < 0) GTEST_SKIP() << "this system doesn't let a process watch another";
     EXPECT_GT(kills, 5);
     EXPECT_TRUE(fs::exists(to) && !fs::exists(from));
+    const fs::directory_iterator left(to.parent_path());
+    EXPECT_EQ(std::distance(begin(left), end(left)), 1) << "unfinished copies of killed runs";
   }
 }
 
