@@ -38,7 +38,9 @@ void PresentPaced() {
   static u32 s_lastPacedRetraceCount = 0;
   static s64 s_lastDue = 0;
   const s64 nextRetrace = VI_HLE_NextRetraceDue();
-  const bool second = RetraceCount() == s_lastPacedRetraceCount;
+  const u32 passed = RetraceCount() - s_lastPacedRetraceCount;
+  const bool second = passed == 0;
+  ochre_report_producer_paced(passed < 2);
   s64 period;
   {
     const std::lock_guard lock(g_viMutex);

@@ -133,6 +133,7 @@ TEST(Panels, ControlsChangeTheirSettings) {
     }
     EXPECT_TRUE(InConfig(c.line)) << c.line;
   }
+  EXPECT_EQ(ochre_get_frame_interpolation_fps(), 0u) << "at once";
   Tap(XK_F1);
   EXPECT_FALSE(FindPanel("Options [F1]"));
 }
