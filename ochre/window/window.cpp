@@ -72,6 +72,15 @@ SDL_Rect UsableDisplay() {
   return SDL_GetDisplayUsableBounds(display, &area) ? area : SDL_Rect{};
 }
 
+// Whether the player could grip a window there. The display that it was on may be gone.
+bool IsReachable(int x, int y, s64 width) {
+  constexpr int kGrip = 80;
+  const SDL_Rect title{x, y, static_cast<int>(width), 1};
+  SDL_Rect area{}, visible{};
+  return !SDL_GetDisplayUsableBounds(SDL_GetDisplayForRect(&title), &area) ||
+         (SDL_GetRectIntersection(&title, &area, &visible) && visible.w >= kGrip);
+}
+
 // `largest` is 0 when unknown.
 s64 FitLength(s64 wanted, s64 smallest, s64 largest) {
   return std::max(smallest, largest > 0 ? std::min(wanted, largest) : wanted);
@@ -123,8 +132,10 @@ bool create_window(OchreBackend backend) {
   const s64 width = sized ? FitLength(g_config.windowWidth, kMinimumWidth, largest.w) : kUsualWidth;
   const s64 height =
       sized ? FitLength(g_config.windowHeight, kMinimumHeight, largest.h) : kUsualHeight;
-  const s64 x = g_config.windowPositionSet ? g_config.windowPosX : s64{SDL_WINDOWPOS_CENTERED};
-  const s64 y = g_config.windowPositionSet ? g_config.windowPosY : s64{SDL_WINDOWPOS_CENTERED};
+  const bool placed =
+      g_config.windowPositionSet && IsReachable(g_config.windowPosX, g_config.windowPosY, width);
+  const s64 x = placed ? g_config.windowPosX : s64{SDL_WINDOWPOS_CENTERED};
+  const s64 y = placed ? g_config.windowPosY : s64{SDL_WINDOWPOS_CENTERED};
   SDL_WindowFlags flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
   if (g_config.startFullscreen) flags |= SDL_WINDOW_FULLSCREEN;
   if (backend == OCHRE_BACKEND_VULKAN) flags |= SDL_WINDOW_VULKAN;

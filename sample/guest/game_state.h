@@ -74,7 +74,8 @@ inline constexpr GuestWord nextSpark{kState + 0xC4};
 inline constexpr GuestWord walking{kState + 0xC8};    // 1: seen through the orb's eyes
 inline constexpr GuestReal roundTime{kState + 0xCC};  // what a round begins with
 inline constexpr GuestReal night{kState + 0xD0};      // 0 dusk .. 1 night
-inline constexpr GuestReal away{kState + 0xD4};       // since when nobody holds the remote
+inline constexpr GuestReal away{kState +
+                                0xD4};  // since when nobody holds the remote; -1: it never pointed
 
 // ---- Art and level
 

@@ -77,6 +77,7 @@ void ChangeView(CpuContext* c) {
 
 void BeginRound() {
   phase = kPlaying;
+  away = -1;
   timeLeft = f32{roundTime};
   score = 0;
   newBest = 0;
@@ -106,10 +107,19 @@ void EndRound(CpuContext* c) {
 
 void ChangePhase(CpuContext* c, const Controls& controls, f32 step) {
   const u32 now = phase;
-  away = controls.held ? 0 : away + step;
+  // Losing the focus looks like a remote that is put down. Whose pointer lies beside the window all
+  // the time plays with the keys alone, and may stand still.
+  if (controls.pointing) {
+    away = 0;
+  } else if (away >= 0) {
+    away = controls.held ? 0 : away + step;
+  }
   if (now == kPlaying && (controls.pause || away > 1.5f)) phase = kPaused;
   // Not by the pause key: the same press may have opened the program's question whether to quit.
-  if (now == kPaused && controls.hop) phase = kPlaying;
+  if (now == kPaused && controls.hop) {
+    phase = kPlaying;
+    away = -1;
+  }
   // Who still hops when the time is up wants to see the result first.
   constexpr f32 kResultShown = 1.5f;
   if (controls.hop && (now == kTitle || (now == kOver && timeLeft < -kResultShown))) {

@@ -8,6 +8,7 @@
 #include "bridge/renderer_frame.h"
 #include "bridge/vi_state.h"
 #include "bridge_fixture.h"
+#include "config/setting_writer.h"
 #include "config/user_config.h"
 #include "config/window_placement.h"
 #include "ochre/device/device.h"
@@ -125,6 +126,7 @@ TEST_F(FramePresentation, RemembersWhereTheWindowWas) {
   EXPECT_EQ(config.window_x.Stored(), -5);
   EXPECT_EQ(config.window_height.Stored(), 620u);
   ProcessOchreEvents(nullptr);
+  RuntimeConfigFile::FinishWritingSettings();
 }
 
 TEST_F(FramePresentation, EndsTheProcessWithTheWindow) {

@@ -168,11 +168,12 @@ TEST(SettingText, AddsTheKeyWhereItsTableIs) {
 TEST_F(ConfigWriting, AWindowIsWrittenOnceItRests) {
   using namespace WindowPlacementPersistence;
   const std::string before = Text();
-  NoteMoved(100, 100);
-  NoteResized(854, 480);
+  NoteOpened(100, 100, 854, 480);
+  NoteMoved(101, 120);
   NoteResized(854, 480);
   Flush(true);
   EXPECT_EQ(Text(), before) << "nobody chose how the window opened";
+  std::this_thread::sleep_for(kOpeningTime);
 
   NoteMoved(-20, 30);
   Flush(false);

@@ -11,6 +11,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 Clock::time_point g_changedAt;
+Clock::time_point g_openUntil;
 
 // Two numbers that belong together.
 template <typename Number>
@@ -19,7 +20,7 @@ class Tracked {
   void Note(Number first, Number second) {
     const std::pair now(first, second);
     if (last_ == now) return;
-    if (last_) {
+    if (last_ && Clock::now() >= g_openUntil) {
       changed_ = true;
       g_changedAt = Clock::now();
     }
@@ -40,6 +41,12 @@ Tracked<s32> g_position;
 Tracked<u32> g_size;
 
 }  // namespace
+
+void NoteOpened(s32 x, s32 y, u32 width, u32 height) {
+  g_openUntil = Clock::now() + kOpeningTime;
+  g_position.Note(x, y);
+  g_size.Note(width, height);
+}
 
 void NoteMoved(s32 x, s32 y) { g_position.Note(x, y); }
 

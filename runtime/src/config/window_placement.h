@@ -11,9 +11,12 @@
 namespace WindowPlacementPersistence {
 
 inline constexpr std::chrono::milliseconds kQuietTime{300};
+inline constexpr std::chrono::milliseconds kOpeningTime{1000};
 
-// For every window event, only while the window is neither borderless nor exclusive. The first of
-// each tells how the window opened.
+// How the window opened. For a moment the window system may still correct that.
+void NoteOpened(s32 x, s32 y, u32 width, u32 height);
+
+// For every window event, only while the window is neither borderless nor exclusive.
 void NoteMoved(s32 x, s32 y);
 void NoteResized(u32 width, u32 height);
 

@@ -184,9 +184,9 @@ std::vector<u8> CurrentDisc::Insert(const AskForImage& ask) {
       std::cerr << "[dvd] folder=\"" << RuntimeConfigFile::PathToUtf8(folder) << "\"" << std::endl;
     }
   } catch (const ImageRefused& refused) {
-    throw DiscStartError(
-        "dvd_root", fmt::format("{}.\n\nDisc folder: {}\n\nSet [paths] dvd_root in Config.toml.",
-                                refused.why, RuntimeConfigFile::PathToUtf8(folder)));
+    throw DiscStartError("dvd_root", fmt::format("{}.\n\nDisc folder: {}\n\nSet {}.", refused.why,
+                                                 RuntimeConfigFile::PathToUtf8(folder),
+                                                 RuntimeConfigFile::Get().dvd_root.Place()));
   } catch (const std::exception& error) {
     throw DiscStartError(image ? "dvd_fst" : "dvd_root",
                          image ? error.what()

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "config/config_places.h"
 #include "embedded_image.h"
 #include "overlay/appearance.h"
 #include "overlay/overlay_windows.h"
@@ -50,8 +51,9 @@ void DrawFooter() {
     return;
   }
   Note(
-      fmt::format("F1 closes this panel. Changes are saved to UserData/Config.toml.\n"
+      fmt::format("F1 closes this panel. Changes are saved to {}.\n"
                   "{} {} - created by {}. F12 saves a bug report.",
+                  RuntimeConfigFile::PathToUtf8(RuntimeConfigFile::ResolveConfigPath()),
                   RuntimeProduct::Active().displayName, UpdateCheck::kVersion, kMaker));
 }
 

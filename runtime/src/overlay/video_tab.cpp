@@ -39,11 +39,10 @@ void DrawResolutions() {
 void DrawWindow() {
   Heading("Window");
   DrawDisplayMode();
-  Draw(Choice<std::string>{
-      "Graphics API",
-      &RuntimeUserConfig::graphics_api,
-      {{"Automatic (Direct3D 12)", "auto"}, {"Direct3D 12", "d3d12"}, {"Vulkan", "vulkan"}}});
-  Note(fmt::format("In use: {}. Vulkan: slightly lower latency, possible tearing.", BackendName()));
+  Draw(Choice<std::string>{"Graphics API",
+                           &RuntimeUserConfig::graphics_api,
+                           {{"Automatic (Vulkan)", "auto"}, {"Vulkan", "vulkan"}}});
+  Note(fmt::format("In use: {}.", BackendName()));
   Draw(Switch{.label = "Console copy filter (softens the image like the Wii)",
               .setting = &RuntimeUserConfig::disable_copy_filter,
               .inverted = true});

@@ -1,5 +1,7 @@
 #include "start/renderer_start.h"
 
+#include <SDL3/SDL_video.h>
+
 #include <algorithm>
 #include <iostream>
 #include <stdexcept>
@@ -10,6 +12,7 @@
 #include "bridge/renderer_frame.h"
 #include "config/config_places.h"
 #include "config/user_config.h"
+#include "config/window_placement.h"
 #include "embedded_image.h"
 #include "input/wii_remote_input.h"
 #include "ochre.h"
@@ -178,6 +181,9 @@ void StartRenderer() {
   if (info.failed != 0) {
     throw NoPicture(info.errorMessage);
   }
+  int x = 0, y = 0;
+  SDL_GetWindowPosition(info.window, &x, &y);
+  WindowPlacementPersistence::NoteOpened(x, y, info.windowSize.width, info.windowSize.height);
   LogBackend(settings, config.desiredBackend, info.backend);
   ochre_set_frame_worker_wait_callback(ServiceGuestTimingDuringOchreFrameWait);
   GxGuestWrite::InstallOchreHooks();
