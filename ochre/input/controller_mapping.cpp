@@ -256,9 +256,10 @@ bool IsSameLayout(std::string_view bytes, const GameController& controller) {
 }
 
 // The file with a controller's record in it.
-std::string PutRecord(std::string bytes, const GameController& controller, s32 port,
+std::string PutRecord(const std::string& old, const GameController& controller, s32 port,
                       const std::string& record) {
-  if (!IsSameLayout(bytes, controller)) {
+  std::string bytes = old;
+  if (!IsSameLayout(old, controller)) {
     bytes = kMagic;
     AppendField(bytes, k_mappingsFileVersion);
     AppendField(bytes, u8{controller.isGameCubeAdapter});
@@ -281,7 +282,7 @@ void SaveMapping(GameController& controller) {
   std::error_code error = platform::ReadWholeFile(path, bytes);
   if (!error && record == controller.storedMapping) return;
   if (!error || error == std::errc::no_such_file_or_directory) {
-    error = platform::ReplaceFile(path, PutRecord(std::move(bytes), controller, port, record));
+    error = platform::ReplaceFile(path, PutRecord(bytes, controller, port, record));
   }
   if (error) {
     Log.report(OCHRE_LOG_WARNING, "Failed to write controller mapping file '{}': {}", path,
