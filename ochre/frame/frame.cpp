@@ -29,11 +29,13 @@
 #include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/sampling/palette_conversion.h"
 #include "ochre/sampling/texture_bind.h"
+#include "ochre/sampling/texture_resolve.h"
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/staging/staging_set.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/pipeline_state.h"
 #include "ochre/stream/stream_control.h"
+#include "ochre/texture/cmpr_decode.h"
 #include "ochre/upscale/texture_upscale.h"
 #include "ochre/window/window.h"
 #include "platform/precise_sleep.h"
@@ -146,6 +148,7 @@ void initialize() {
   gx::initialize();
   tex_copy_conv::initialize();
   tex_palette_conv::initialize();
+  tex_cmpr_decode::initialize();
   texture_replacement::initialize();
   // Last: its workers need the layouts.
   initialize_pipeline_cache();
@@ -169,6 +172,7 @@ void shutdown() {
   }
   finish_preparation();
   tex_palette_conv::shutdown();
+  tex_cmpr_decode::shutdown();
   texture_replacement::shutdown();
   texture_upscale::shutdown();
   efb_ram::shutdown();
@@ -231,6 +235,8 @@ void abort_frame() {
   const RendererLock lock(renderer_gpu_mutex());
   if (!g_frame.open) return;
   take_passes();
+  // Some wait for GPU work of these passes, which nobody does now.
+  gx::clear_texture_caches();
   end_pipeline_frame();
   gx::drop_pending_frame_interpolation_uniforms();
   efb_ram::cancel();
@@ -241,6 +247,7 @@ void abort_frame() {
 
 void after_submit() {
   efb_ram::after_submit();
+  tex_cmpr_decode::complete_verifications();
   webgpu::g_instance.ProcessEvents();
 }
 

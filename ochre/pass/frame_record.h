@@ -12,7 +12,7 @@
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/draw_data.h"
 #include "ochre/pipeline/efb_clear.h"
-#include "ochre/staging/pass_preparation.h"
+#include "ochre/texture/pass_preparation.h"
 
 namespace ochre::gfx {
 

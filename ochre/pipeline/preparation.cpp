@@ -8,6 +8,7 @@
 #include "ochre/sampling/copy_conversion.h"
 #include "ochre/sampling/palette_conversion.h"
 #include "ochre/staging/staging.h"
+#include "ochre/texture/cmpr_decode.h"
 #include "platform/thread.h"
 
 namespace ochre::gfx {
@@ -48,6 +49,7 @@ void start_preparation() {
     platform::SetCurrentThreadPriority(platform::ThreadPriority::BelowNormal);
     tex_copy_conv::prepare();
     tex_palette_conv::prepare();
+    tex_cmpr_decode::prepare();
   });
 }
 

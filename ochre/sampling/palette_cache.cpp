@@ -5,7 +5,7 @@
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
 #include "ochre/sampling/palette_conversion.h"
-#include "ochre/staging/pass_preparation.h"
+#include "ochre/texture/pass_preparation.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/texture_factory.h"
 

@@ -10,6 +10,8 @@
 #include "ochre.h"
 #include "ochre/core/log.h"
 #include "ochre/device/device.h"
+#include "ochre/texture/arbitrary_mips.h"
+#include "ochre/texture/cmpr_decode.h"
 #include "ochre/texture/decode_pool.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"
@@ -69,6 +71,18 @@ void UploadLevels(const TextureRef& texture, ArrayRef<u8> data, const std::strin
     Log.report(OCHRE_LOG_WARNING, "{}: texture used {} bytes, but given {} bytes", caller, offset,
                data.size());
   }
+}
+
+TexturePtr NewCmprTexture(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data,
+                          std::string_view label) {
+  const TexturePtr texture = new_dynamic_texture_2d(width, height, mipCount, GX_TF_CMPR, label,
+                                                    tex_cmpr_decode::kTargetUsage);
+  if (!tex_cmpr_decode::queue(texture, data)) {
+    write_texture(*texture, data);
+  } else if (texture->mipCount > 1) {
+    schedule_arbitrary_mip_check(texture, data);
+  }
+  return texture;
 }
 
 }  // namespace
@@ -131,6 +145,8 @@ TexturePtr new_host_texture_2d(u32 width, u32 height, u32 mipCount, wgpu::Textur
 
 TexturePtr new_static_texture_2d(u32 width, u32 height, u32 mipCount, u32 gxFormat,
                                  ArrayRef<u8> data, bool isPalette, std::string_view label) {
+  if (gxFormat == GX_TF_CMPR && !isPalette && tex_cmpr_decode::enabled())
+    return NewCmprTexture(width, height, mipCount, data, label);
   const TexturePtr texture = new_dynamic_texture_2d(width, height, mipCount, gxFormat, label);
   const std::string caller = fmt::format("new_static_texture_2d[{}]", label);
   if (gxFormat == kHostTextureFormat || (!isPalette && !needs_decoding(gxFormat))) {
@@ -180,4 +196,4 @@ void ochre_set_parallel_texture_decode(bool enabled) {
   ochre::gfx::g_parallelTextureDecode = enabled;
 }
 
-void ochre_set_gpu_cmpr_decode(bool) {}  // CMPR is decoded on the processor: nothing to switch yet
+void ochre_set_gpu_cmpr_decode(bool enabled) { ochre::gfx::tex_cmpr_decode::set_enabled(enabled); }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <span>
@@ -14,11 +15,13 @@
 #include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/stream/stream_control.h"
+#include "ochre/texture/texture_decode.h"
 #include "tests/ochre/support/test_renderer.h"
 #include "tests/ochre/support/textured_commands.h"
 
 namespace {
 
+using namespace ochre::gfx;
 using test::Color;
 using test::CommandBytes;
 using test::Picture;
@@ -245,6 +248,40 @@ TEST_F(Copy, TwoPalettesOverOneCopyOfIndices) {
   const Picture picture = s_renderer->FrameBuffer();
   EXPECT_EQ(picture.At(108, 8), (Color{255, 0, 0, 255}));
   EXPECT_EQ(picture.At(208, 8), (Color{0, 0, 255, 255}));
+}
+
+// The GPU reads an index as a fraction, which must not fall short of the whole number.
+TEST_F(Copy, EveryIndexFindsItsColor) {
+  std::vector<u8> palette(512);
+  for (u32 i = 0; i < palette.size(); ++i) palette[i] = static_cast<u8>(i * 77 + i / 256);
+  const ConvertedTexture colors =
+      convert_tlut(tlut_texture_format(GX_TL_RGB565), 256, ochre::gfx::ArrayRef<u8>(palette));
+  constexpr struct {
+    GXTexFmt copied, sampled;
+    u32 indices;
+  } kFormats[] = {{GX_CTF_R8, GX_TF_C8, 256}, {GX_CTF_R4, GX_TF_C4, 16}};
+  for (const auto& [copied, sampled, indices] : kFormats) {
+    const std::span<u8> memory = GuestMemory(16 * 16);
+    s_renderer->BeginFrame();
+    CommandBytes commands;
+    commands.FlatState();
+    for (u32 i = 0; i < 256; ++i) {
+      const u32 red = i % indices * 255 / (indices - 1);
+      commands.FlatRectangle(static_cast<f32>(i % 16), static_cast<f32>(i / 16), 1, 1, 0.5,
+                             red << 24 | 0xFF);
+    }
+    Decode(commands);
+    CopyTexture(memory.data(), 0, 0, 16, 16, copied);
+    GXBindRawTexturePalette(0, palette.data(), GX_TL_RGB565, 256, 1);
+    ShowTexture(memory.data(), 16, 16, sampled, 100, 0);
+    s_renderer->EndFrame();
+    const Picture picture = s_renderer->FrameBuffer();
+    for (u32 i = 0; i < 256; ++i) {
+      Color expected;
+      std::memcpy(&expected, colors.data.data() + i % indices * 4, 4);
+      ASSERT_EQ(picture.At(100 + i % 16, i / 16), expected) << "index " << i % indices;
+    }
+  }
 }
 
 // The textures of both shapes come back from the pool each time.

@@ -6,8 +6,8 @@
 
 #include "ochre/frame/frame.h"
 #include "ochre/pass/recording.h"
-#include "ochre/staging/pass_preparation.h"
 #include "ochre/staging/staging_set.h"
+#include "ochre/texture/pass_preparation.h"
 #include "ochre/texture/texture_factory.h"
 #include "ochre/window/window.h"
 #include "tests/ochre/support/command_bytes.h"

@@ -2,6 +2,7 @@
 
 #include <png.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
@@ -18,9 +19,10 @@ std::ostream& operator<<(std::ostream& out, const Color& color) {
              << int{color.a} << ')';
 }
 
-Picture ReadTexture(const wgpu::Texture& texture) {
+Picture ReadTexture(const wgpu::Texture& texture, u32 level) {
   using namespace ochre;
-  Picture picture{texture.GetWidth(), texture.GetHeight(), {}};
+  Picture picture{
+      std::max(texture.GetWidth() >> level, 1u), std::max(texture.GetHeight() >> level, 1u), {}};
   const u32 bytesPerRow = (picture.width * 4 + 255) / 256 * 256;
   const u64 size = u64{bytesPerRow} * picture.height;
   wgpu::BufferDescriptor descriptor;
@@ -31,6 +33,7 @@ Picture ReadTexture(const wgpu::Texture& texture) {
   const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder();
   wgpu::TexelCopyTextureInfo from;
   from.texture = texture;
+  from.mipLevel = level;
   wgpu::TexelCopyBufferInfo to;
   to.buffer = buffer;
   to.layout.bytesPerRow = bytesPerRow;

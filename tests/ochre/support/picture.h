@@ -28,8 +28,8 @@ struct Picture {
   bool operator==(const Picture&) const = default;
 };
 
-// Reads an 8-bit RGBA or BGRA texture back.
-Picture ReadTexture(const wgpu::Texture& texture);
+// Reads a level of an 8-bit RGBA or BGRA texture back.
+Picture ReadTexture(const wgpu::Texture& texture, u32 level = 0);
 
 // What the X server shows in the window, once it shows anything but black.
 Picture ReadWindow(SDL_Window* window);

@@ -1,4 +1,4 @@
-#include "ochre/staging/pass_preparation.h"
+#include "ochre/texture/pass_preparation.h"
 
 #include <utility>
 
