@@ -217,6 +217,9 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   // is locked meanwhile: the game and the frame worker would stand still for that time. So the next
   // frame stays back until this image is drawn and presented.
   const bool staysAlone = webgpu::draws_in_software();
+  // An image that follows another of its frame holds its place: else the next frame's would
+  // overtake it while it waits, and it would have to wait for their drawing, too.
+  if (staysAlone && job.spacingNanos == 0) WaitUntilDue(job);
   std::unique_lock submissions(g_queueSubmitMutex);
   webgpu::g_queue.Submit(1, &commands);
   times.submit = Since(clock);

@@ -82,7 +82,9 @@ Shown Render(TestRenderer& renderer, const CommandBytes& before, const CommandBy
   constexpr u64 kMilli = 1'000'000;
   ochre_set_present_schedule(static_cast<u64>(platform::SteadyNanos()) + 50 * kMilli,
                              1500 * kMilli);
-  renderer.Render(now);
+  renderer.BeginFrame();
+  renderer.Decode(now);
+  renderer.EndFrame();
   ochre_set_present_schedule(0, 0);
   AwaitPresents(presents += 1);
   SDL_Delay(50);  // the window system copies it
