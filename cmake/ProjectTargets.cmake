@@ -15,7 +15,9 @@ function(project_test name)
   # Fault reports name functions of the program itself.
   target_link_options(${name} PRIVATE -rdynamic)
   add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 300 ENVIRONMENT "OXBARROW_AUTOMATED_PROBE=1")
+  # A player's settings and saves are no test's business.
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300
+    ENVIRONMENT "OXBARROW_AUTOMATED_PROBE=1;XDG_DATA_HOME=${CMAKE_CURRENT_BINARY_DIR}/${name}.data")
 endfunction()
 
 # project_bench(<name> SOURCES <file>... LIBRARIES <target>...): a Google Benchmark program.
