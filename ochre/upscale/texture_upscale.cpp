@@ -15,7 +15,6 @@
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
 #include "ochre/texture/texture_budget.h"
-#include "ochre/texture/texture_factory.h"
 #include "ochre/upscale/upscale_worker.h"
 
 namespace ochre::gfx::texture_upscale {
@@ -79,7 +78,7 @@ class Service {
 
  private:
   bool ChangesOften(const Source& source, u64 hash);
-  bool Apply(const TexturePtr& texture, const CacheKey& key, const Image& image);
+  bool Apply(const TexturePtr& texture, const CacheKey& key, const Result& result);
 
   TextureBudget<CacheKey> cache_{kCacheBytes};
   std::set<CacheKey> pending_;
@@ -170,35 +169,30 @@ void Service::Schedule(const TexturePtr& texture, const Source& source, const Ca
 
 void Service::ApplyCompleted() {
   while (!waiting_.empty() && current_frame() - waiting_.front().frame >= kFramesUntilApplied) {
-    const std::optional<Image> image = worker_.TakeOldest();
-    if (!image) return;
+    const std::optional<Result> result = worker_.TakeOldest();
+    if (!result) return;
     const Waiting job = std::move(waiting_.front());
     waiting_.pop_front();
     pending_.erase(job.key);
     --s_counters.pending;
-    s_counters.cpuMicroseconds += image->cpuMicroseconds;
-    if (const TexturePtr texture = job.texture.lock(); texture && !Apply(texture, job.key, *image))
+    s_counters.cpuMicroseconds += result->cpuMicroseconds;
+    if (const TexturePtr texture = job.texture.lock(); texture && !Apply(texture, job.key, *result))
       ++s_counters.skipped;
     s_counters.cacheBytes = cache_.bytes();
   }
 }
 
-bool Service::Apply(const TexturePtr& texture, const CacheKey& key, const Image& image) {
-  if (texture->hasArbitraryMips || image.pixels.empty()) return false;
-  if (!cache_.Add(key, texture, image.pixels.size())) return false;
-  const u32 width = key.width * key.factor, height = key.height * key.factor;
-  const TexturePtr larger =
-      new_dynamic_texture_2d(width, height, image.levels, GX_TF_RGBA8_PC,
-                             fmt::format("GX Static Texture (Super-xBR {}x)", key.factor));
-  write_texture(*larger, image.pixels);
-  larger->extraLevels = image.levels - key.levels;
-  texture->swap_image(*larger);
+bool Service::Apply(const TexturePtr& texture, const CacheKey& key, const Result& result) {
+  if (texture->hasArbitraryMips || result.texture == nullptr) return false;
+  if (!cache_.Add(key, texture, result.bytes)) return false;
+  texture->swap_image(*result.texture);
 
   const u64 count = ++s_counters.upscaled;
   if (count < 9 || count % 64 == 0) {
     Log.report(OCHRE_LOG_INFO,
                "texture_upscale: {} textures so far (pending {}), last {}x{} mips={} -> {}x{}",
-               count, s_counters.pending.load(), key.width, key.height, key.levels, width, height);
+               count, s_counters.pending.load(), key.width, key.height, key.levels, texture->width,
+               texture->height);
   }
   return true;
 }

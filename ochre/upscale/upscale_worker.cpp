@@ -5,6 +5,7 @@
 
 #include "ochre/core/log.h"
 #include "ochre/texture/texture_decode.h"
+#include "ochre/texture/texture_factory.h"
 #include "ochre/upscale/upscale_trace.h"
 #include "platform/precise_sleep.h"
 #include "platform/thread.h"
@@ -75,6 +76,22 @@ Image run_job(const Job& job) {
   return image;
 }
 
+namespace {
+
+Result MakeLarger(const Job& job) {
+  if (job.texture.expired()) return {};
+  const Image image = run_job(job);
+  if (image.pixels.empty()) return {};
+  const TexturePtr texture = new_dynamic_texture_2d(
+      job.shape.width * job.factor, job.shape.height * job.factor, image.levels, GX_TF_RGBA8_PC,
+      fmt::format("GX Static Texture (Super-xBR {}x)", job.factor));
+  texture->extraLevels = image.levels - job.shape.mipCount;
+  write_texture(*texture, image.pixels);
+  return {texture, image.pixels.size(), image.cpuMicroseconds};
+}
+
+}  // namespace
+
 UpscaleWorker::~UpscaleWorker() {
   {
     const std::lock_guard lock(mutex_);
@@ -92,13 +109,13 @@ void UpscaleWorker::Add(Job job) {
   wake_.notify_one();
 }
 
-std::optional<Image> UpscaleWorker::TakeOldest() {
+std::optional<Result> UpscaleWorker::TakeOldest() {
   if (ready_ == 0) return {};
   const std::lock_guard lock(mutex_);
-  Image image = std::move(images_.front());
-  images_.pop_front();
+  Result result = std::move(results_.front());
+  results_.pop_front();
   --ready_;
-  return image;
+  return result;
 }
 
 void UpscaleWorker::Work() {
@@ -111,9 +128,9 @@ void UpscaleWorker::Work() {
     const Job job = std::move(jobs_.front());
     jobs_.pop_front();
     lock.unlock();
-    Image image = job.texture.expired() ? Image{} : run_job(job);
+    Result result = MakeLarger(job);
     lock.lock();
-    images_.push_back(std::move(image));
+    results_.push_back(std::move(result));
     ++ready_;
   }
 }

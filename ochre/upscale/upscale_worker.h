@@ -1,4 +1,5 @@
-// The thread that enlarges textures. It knows bytes only: no texture and no GPU call.
+// The thread that enlarges textures and uploads them. Whoever draws then only has to take them:
+// uploading 4 MiB there took up to 13 ms of a frame.
 #pragma once
 
 #include <atomic>
@@ -36,13 +37,20 @@ struct Image {
 // then shows from afar what it showed before, and more only from near. Pure; any thread.
 Image run_job(const Job& job);
 
+struct Result {
+  TexturePtr texture;  // null: this one can't be enlarged
+  u64 bytes = 0;
+  u64 cpuMicroseconds = 0;
+};
+
 class UpscaleWorker {
  public:
   ~UpscaleWorker();  // waits for the job at hand, drops the others
 
   void Add(Job job);
-  // The image of the oldest job without one. Nothing: it isn't ready. Costs nothing while none is.
-  std::optional<Image> TakeOldest();
+  // The result of the oldest job that waits for one. Nothing: it isn't ready. Costs nothing while
+  // none is.
+  std::optional<Result> TakeOldest();
 
  private:
   void Work();
@@ -50,9 +58,9 @@ class UpscaleWorker {
   std::atomic<u32> ready_{0};
   std::mutex mutex_;
   std::condition_variable wake_;
-  std::deque<Job> jobs_;      // under mutex_
-  std::deque<Image> images_;  // under mutex_
-  bool stop_ = false;         // under mutex_
+  std::deque<Job> jobs_;        // under mutex_
+  std::deque<Result> results_;  // under mutex_
+  bool stop_ = false;           // under mutex_
   std::thread thread_{[this] { Work(); }};
 };
 
