@@ -17,7 +17,14 @@ int open(const std::string& path, Connection& db) {
 }
 
 int use_write_ahead_log(const Connection& db) {
-  return exec(db, "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;");
+  // Of two programs that switch a new file at the same time SQLite refuses one without waiting.
+  constexpr int kPause = 5;
+  int code = SQLITE_BUSY;
+  for (int waited = 0; code == SQLITE_BUSY && waited < kBusyMilliseconds; waited += kPause) {
+    if (waited != 0) sqlite3_sleep(kPause);
+    code = exec(db, "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;");
+  }
+  return code;
 }
 
 bool prepare(const Connection& db, const std::string& sql, Statement& statement) {
