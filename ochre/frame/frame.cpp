@@ -13,6 +13,7 @@
 #include "ochre/device/device.h"
 #include "ochre/frame/sealed_frame.h"
 #include "ochre/interpolation/frame_interpolation.h"
+#include "ochre/pass/depth_peek.h"
 #include "ochre/pass/encoding.h"
 #include "ochre/pass/frame_worker.h"
 #include "ochre/pass/recording.h"
@@ -114,6 +115,17 @@ void AddImagesBetween(SealedFrame& frame) {
   g_frame.sealedNanos = frame.startNanos;
 }
 
+// The passes after it only clear, for the next frame: most games do so when they show a picture.
+RenderPass* LastPassWithDraws(std::vector<RenderPass>& passes) {
+  const auto draws = [](const RenderPass& pass) {
+    return !pass.target.offscreen && std::ranges::any_of(pass.commands, [](const Command& command) {
+      return std::holds_alternative<gx::DrawData>(command);
+    });
+  };
+  const auto found = std::find_if(passes.rbegin(), passes.rend(), draws);
+  return found == passes.rend() ? nullptr : &*found;
+}
+
 SealedFrame Seal() {
   SealedFrame frame;
   frame.startNanos = static_cast<u64>(platform::SteadyNanos());
@@ -130,6 +142,8 @@ SealedFrame Seal() {
   end_pipeline_frame();
   AddImagesBetween(frame);
   frame.passes = take_passes();
+  if (RenderPass* drawn = LastPassWithDraws(frame.passes))
+    drawn->depthMapping = depth_peek::capture_frame_mapping();
   frame.staging = take_staging();
   g_frame.drawnTo = webgpu::g_frameBuffer.texture;
   g_frame.open = false;
@@ -174,6 +188,7 @@ void shutdown() {
   tex_palette_conv::shutdown();
   tex_cmpr_decode::shutdown();
   texture_replacement::shutdown();
+  depth_peek::shutdown();
   texture_upscale::shutdown();
   efb_ram::shutdown();
   tex_copy_conv::shutdown();
@@ -246,6 +261,7 @@ void abort_frame() {
 }
 
 void after_submit() {
+  depth_peek::after_submit();
   efb_ram::after_submit();
   tex_cmpr_decode::complete_verifications();
   webgpu::g_instance.ProcessEvents();

@@ -143,6 +143,8 @@ void encode_passes(const wgpu::CommandEncoder& encoder, std::vector<RenderPass>&
     for (const auto& work : pass.preparations) work(encoder);
     EncodeDraws(encoder, pass, last || (pass.copy && !IsDepthCopy(pass)), sample);
     if (pass.copy) EncodeCopy(encoder, pass.target, *pass.copy);
+    if (pass.depthMapping && !sample)
+      depth_peek::encode_frame_snapshot(encoder, pass.target, *pass.depthMapping);
   }
 }
 

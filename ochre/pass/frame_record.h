@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "ochre/core/geometry.h"
+#include "ochre/pass/depth_peek.h"
 #include "ochre/pass/recording.h"
 #include "ochre/pipeline/draw_data.h"
 #include "ochre/pipeline/efb_clear.h"
@@ -49,6 +50,8 @@ struct RenderPass {
   std::vector<PassPreparation> preparations;
   std::vector<Command> commands;
   std::optional<ClosingCopy> copy;
+  // Set where the frame's depth can be peeked at: after its last draws, before the clear.
+  std::optional<depth_peek::FrameMapping> depthMapping;
 };
 
 // ---- The open frame: the GPU mutex ----
