@@ -3,10 +3,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <random>
 #include <vector>
 
 #include "gx/gx_texture.h"
+#include "ochre/stream/stream_control.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"
 #include "tests/ochre/support/test_renderer.h"
@@ -101,6 +103,110 @@ TEST_F(Sampling, RewrittenMemoryShowsInTheNextDrawOnly) {
   const Picture picture = s_renderer->FrameBuffer();
   ExpectTexture(picture, before, 0, 0, GX_TF_RGB565);
   ExpectTexture(picture, after, 100, 0, GX_TF_RGB565);
+}
+
+// What callers do with texture and palette objects between two draws of one frame.
+TEST_F(Sampling, ObjectsShowTheirLatestTexelsAndColors) {
+  constexpr u8 kRed[] = {0xFC, 0x00}, kGreen[] = {0x83, 0xE0}, kBlue[] = {0x80, 0x1F};
+  std::vector<u8> texels(32, 0), others(32, 1), colors(32), moreColors(32);
+  std::vector<u8> linear(8 * 4 * 4, 0x40);
+  const auto paint = [](std::vector<u8>& palette, const u8* first, const u8* second) {
+    std::copy_n(first, 2, palette.begin());
+    std::copy_n(second, 2, palette.begin() + 2);
+  };
+  GXTexObj texture{}, plain{};
+  GXTlutObj palette{}, secondPalette{};
+  const auto loadPalette = [](GXTlutObj& object, std::vector<u8>& entries, u32 name) {
+    GXInitTlutObj(&object, entries.data(), GX_TL_RGB5A3, 16);
+    GXLoadTlut(&object, name);
+  };
+  const auto loadTexture = [](GXTexObj& object) {
+    GXInitTexObjFilter(&object, GX_NEAR, GX_NEAR);
+    GXLoadTexObj(&object, GX_TEXMAP0);
+  };
+
+  struct Step {
+    const char* name;
+    std::function<void()> change;
+    Color expected;
+  };
+  const Color red{255, 0, 0, 255}, green{0, 255, 0, 255}, blue{0, 0, 255, 255};
+  const Step steps[] = {
+      {"first load",
+       [&] {
+         paint(colors, kRed, kGreen);
+         loadPalette(palette, colors, 3);
+         GXInitTexObjCI(&texture, texels.data(), 8, 4, GX_TF_C8, GX_CLAMP, GX_CLAMP, false, 3);
+         loadTexture(texture);
+       },
+       red},
+      {"other colours in the same memory",
+       [&] {
+         paint(colors, kBlue, kGreen);
+         loadPalette(palette, colors, 3);
+       },
+       blue},
+      {"other texels",
+       [&] {
+         GXInitTexObjData(&texture, others.data());
+         loadTexture(texture);
+       },
+       green},
+      {"texels rewritten",
+       [&] {
+         others.assign(32, 0);
+         GXInvalidateTexAll();
+       },
+       blue},
+      {"another palette slot",
+       [&] {
+         paint(moreColors, kRed, kGreen);
+         loadPalette(secondPalette, moreColors, 5);
+         GXInitTexObjTlut(&texture, 5);
+         loadTexture(texture);
+       },
+       red},
+      {"palette repointed",
+       [&] {
+         GXInitTlutObjData(&secondPalette, colors.data());
+         GXLoadTlut(&secondPalette, 5);
+       },
+       blue},
+      {"palette and texture gone, and their memory used again",
+       [&] {
+         GXDestroyTlutObj(&secondPalette);
+         GXDestroyTexObj(&texture);
+         paint(colors, kGreen, kRed);
+       },
+       green},
+      {"the host's own format",
+       [&] {
+         GXInitTexObj(&plain, linear.data(), 8, 4, GX_TF_RGBA8_PC, GX_CLAMP, GX_CLAMP, false);
+         loadTexture(plain);
+       },
+       {0x40, 0x40, 0x40, 0x40}},
+      {"back to the palette",
+       [&] {
+         GXInitTexObjCI(&texture, texels.data(), 8, 4, GX_TF_C8, GX_CLAMP, GX_CLAMP, false, 3);
+         loadTexture(texture);
+       },
+       green},
+  };
+  CommandBytes state;
+  s_renderer->BeginFrame();
+  s_renderer->Decode(test::TexturedState(state));
+  f32 x = 0;
+  for (const Step& step : steps) {
+    step.change();
+    ochre::gx::fifo::drain();
+    CommandBytes draw;
+    s_renderer->Decode(test::TexturedRectangle(draw, x, 0, 8, 4));
+    x += 10;
+  }
+  s_renderer->EndFrame();
+  const Picture picture = s_renderer->FrameBuffer();
+  for (u32 i = 0; i < std::size(steps); ++i)
+    EXPECT_EQ(picture.At(i * 10 + 4, 2), steps[i].expected) << steps[i].name;
 }
 
 // Drawn at half and a quarter of its size, a texture shows its own smaller levels.
