@@ -5,6 +5,7 @@
 #include <sstream>
 #include <thread>
 
+#include "config/window_placement.h"
 #include "tests/support/installation.h"
 #include "tests/support/player_windows.h"
 
@@ -250,9 +251,8 @@ void EndWhilePlaying(void (*end)(int process)) {
       program.Fail("play", {.watch = [&](int process, const std::string& output) {
                      if (started || output.find("playing\n") == std::string::npos) return;
                      started = true;
-                     // What the window has when the game first looks is how it opened.
-                     EXPECT_TRUE(ResizeWindowTitled("Skelmar_3 PC", 790, 590, 10, process));
-                     std::this_thread::sleep_for(std::chrono::milliseconds(500));
+                     // A player needs longer than the window does to open.
+                     std::this_thread::sleep_for(WindowPlacementPersistence::kOpeningTime * 1.5);
                      EXPECT_TRUE(ResizeWindowTitled("Skelmar_3 PC", 800, 600, 10, process));
                      end(process);
                    }});
