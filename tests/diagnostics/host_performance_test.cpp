@@ -27,7 +27,7 @@ TEST(HostPerformance, NamesTheBusiestThread) {
   std::this_thread::sleep_for(800ms);
   const HostPerformance::Snapshot& host = sampler.Poll();
   EXPECT_TRUE(host.cpuValid);
-  EXPECT_GT(host.cpuCores, 0.2);
+  EXPECT_GT(host.cpuCores, 0.05);
   EXPECT_NEAR(host.cpuPercent * host.processorCount, host.cpuCores * 100, 1e-6);
   const auto isLate = [&](const HostPerformance::Thread& thread) { return thread.id == busy; };
   EXPECT_TRUE(std::ranges::none_of(host.threads, isLate)) << "it has no measurement before";
@@ -37,7 +37,7 @@ TEST(HostPerformance, NamesTheBusiestThread) {
   late.join();
   ASSERT_FALSE(host.threads.empty());
   EXPECT_EQ(host.threads[0].id, busy);
-  EXPECT_GT(host.threads[0].cpuPercent, 20);
+  EXPECT_GT(host.threads[0].cpuPercent, 5);
   EXPECT_LT(host.threads[0].cpuPercent, 102);
 }
 

@@ -129,8 +129,8 @@ std::string DescribeError(const toml::syntax_error& error) {
 
 }  // namespace
 
-void RuntimeConfigFile::ParseConfig(std::istream& stream, const std::string& sourceName,
-                                    RuntimeUserConfig& config) {
+std::string RuntimeConfigFile::ParseConfig(std::istream& stream, const std::string& sourceName,
+                                           RuntimeUserConfig& config) {
   std::string error;
   try {
     const toml::value document = toml::parse(stream, sourceName);
@@ -141,7 +141,7 @@ void RuntimeConfigFile::ParseConfig(std::istream& stream, const std::string& sou
     if (const toml::value* actions = Find(document, "kelvane_keys")) {
       ReadKeyBindings(config, *actions);
     }
-    return;
+    return {};
   } catch (const toml::syntax_error& syntax) {
     error = DescribeError(syntax);
   } catch (const std::exception& other) {
@@ -149,4 +149,5 @@ void RuntimeConfigFile::ParseConfig(std::istream& stream, const std::string& sou
   }
   std::cerr << "[runtime-config] Invalid TOML; using built-in defaults: " << sourceName << ": "
             << error << std::endl;
+  return error;
 }

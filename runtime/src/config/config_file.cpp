@@ -38,6 +38,11 @@ std::string InitialText() {
   return DefaultText();
 }
 
+std::string& FileError() {
+  static std::string& error = *new std::string;  // read by threads that may outlive main
+  return error;
+}
+
 }  // namespace
 
 void RuntimeConfigFile::EnsureConfigFile() {
@@ -53,8 +58,10 @@ void RuntimeConfigFile::LoadConfigFile(RuntimeUserConfig& config) {
   EnsureConfigFile();
   const fs::path path = ResolveConfigPath();
   std::ifstream file(path, std::ios::binary);
-  if (file) ParseConfig(file, PathToUtf8(path), config);
+  if (file) FileError() = ParseConfig(file, PathToUtf8(path), config);
 }
+
+const std::string& RuntimeConfigFile::ErrorInConfigFile() { return FileError(); }
 
 bool RuntimeConfigFile::WriteSetting(std::string_view section, std::string_view key,
                                      std::string_view value) {

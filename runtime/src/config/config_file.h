@@ -17,7 +17,12 @@ void EnsureConfigFile();
 // Fills the settings from the file, or from text like it. A syntax error gives one line on standard
 // error and leaves them as they are.
 void LoadConfigFile(RuntimeUserConfig& config);
-void ParseConfig(std::istream& stream, const std::string& sourceName, RuntimeUserConfig& config);
+// The same without the file; returns the error.
+std::string ParseConfig(std::istream& stream, const std::string& sourceName,
+                        RuntimeUserConfig& config);
+// Why the file could not be understood at the start; empty: it could. Until the player has mended
+// it, changed settings are not kept. Any thread, once the settings are loaded.
+const std::string& ErrorInConfigFile();
 
 struct SettingChange {
   std::string section;  // may name a sub-table: "controller.wii_accel_offsets"

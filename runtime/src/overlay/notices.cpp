@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "config/config_file.h"
 #include "config/user_config.h"
 #include "embedded_image.h"
 #include "ochre.h"
@@ -42,9 +43,26 @@ void DrawFrameRate() {
   }
 }
 
+constexpr s64 kShownFor = 30'000'000'000;
+
+// For half a minute from the first picture on.
+bool ReportsConfigError() {
+  if (RuntimeConfigFile::ErrorInConfigFile().empty()) return false;
+  static const s64 firstSeen = platform::SteadyNanos();
+  return platform::SteadyNanos() - firstSeen <= kShownFor;
+}
+
+void DrawConfigError() {
+  if (!ReportsConfigError()) return;
+  const ImVec2 display = ImGui::GetIO().DisplaySize;
+  const NoticeWindow window("##config_error", {kMargin, display.y - kMargin}, {0, 1}, 0.75f);
+  ImGui::TextColored(colors::kSlow,
+                     "Config.toml has an error: the defaults hold, and changes are not kept.");
+  ImGui::TextUnformatted(RuntimeConfigFile::ErrorInConfigFile().c_str());
+}
+
 // For half a minute, once in a run.
 bool AnnouncesUpdate() {
-  constexpr s64 kShownFor = 30'000'000'000;
   static s64 firstSeen = 0;  // steady clock
   const s64 now = platform::SteadyNanos();
   if (firstSeen != 0) return now - firstSeen <= kShownFor;
@@ -81,13 +99,14 @@ NoticeWindow::NoticeWindow(const char* name, ImVec2 at, ImVec2 pivot, f32 backgr
 
 bool HasNotices() {
   return RuntimeConfigFile::Get().show_fps.Value() || ochre_get_queued_pipeline_count() != 0 ||
-         AnnouncesUpdate();
+         AnnouncesUpdate() || ReportsConfigError();
 }
 
 void DrawNotices() {
   DrawShaderCompilation();
   DrawFrameRate();
   DrawUpdate();
+  DrawConfigError();
 }
 
 }  // namespace settings_overlay
