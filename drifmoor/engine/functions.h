@@ -19,6 +19,9 @@ void EGG__DrawGX__SetVtxState_HLE(u32 state);  // the vertices of a kind of debu
 void EGG__LightTexture__SetupTevFinish_HLE_8022e2bc(CpuContext* context);  // light texture
 void EGG__AsyncDisplay__endRender_HLE_8020ff9c(CpuContext* context);
 
+// ---- The first screen, which asks for the remote's wrist strap
+u32 StrapScene__CheckInput_Skip();  // 1: the player has seen it
+
 // ---- Background tasks
 // Runs tasks of a thread (r3) as they arrive, for ever.
 void TaskThread_run_HLE_80242d7c(CpuContext* context);

@@ -1,0 +1,3 @@
+#include "drifmoor/engine/functions.h"
+
+u32 StrapScene__CheckInput_Skip() { return 1; }
