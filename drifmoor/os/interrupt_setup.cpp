@@ -1,5 +1,5 @@
 // How the game says which interrupts it wants, and who handles them. Their delivery is the
-// runtime's (os/interrupts.h).
+// runtime's (interrupts/interrupts.h).
 #include <cstdio>
 
 #include "diagnostics/trace_budget.h"

@@ -17,7 +17,6 @@ constexpr bool IsRemote(Kind kind) {
 }
 
 SDL_Gamepad* GamepadAt(u32 port);
-u32 JoystickAt(u32 port);  // its id; 0: none
 
 // The system's own driver shows a remote and its Classic Controller as two devices, with buttons of
 // other numbers than SDL's driver.

@@ -54,11 +54,6 @@ SDL_Gamepad* GamepadAt(u32 port) {
   return port < kPorts ? SDL_GetGamepadFromPlayerIndex(static_cast<int>(port)) : nullptr;
 }
 
-u32 JoystickAt(u32 port) {
-  SDL_Gamepad* gamepad = GamepadAt(port);
-  return gamepad != nullptr ? SDL_GetGamepadID(gamepad) : 0;
-}
-
 bool HasKernelDriver(u32 joystick) {
   const char* path = SDL_GetGamepadPathForID(joystick);
   return SDL_GetGamepadVendorForID(joystick) == kNintendo && path != nullptr &&

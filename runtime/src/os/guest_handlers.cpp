@@ -55,8 +55,6 @@ void OS_HLE_EndDeferredGuestCallbacks() {
   --t_deferredCallbackDepth;
 }
 
-s32 DeferredGuestCallbackDepth() { return t_deferredCallbackDepth; }
-
 bool AnyHandlerDispatching() {
   return g_dispatchingKelvaneIpcInterrupt || g_dispatchingKelvaneDspInterrupt ||
          g_dispatchingKelvaneAlarm;

@@ -30,8 +30,6 @@ void NoteGuestHandlerRun();
 void OS_HLE_BeginDeferredGuestCallbacks();
 // Throws std::logic_error when there was no matching begin.
 void OS_HLE_EndDeferredGuestCallbacks();
-// The depth now; 0 when the game may switch threads as far as callbacks are concerned.
-s32 DeferredGuestCallbackDepth();
 
 // The pair above as an object, for callbacks that may throw.
 class DeferredGuestCallbacks {
