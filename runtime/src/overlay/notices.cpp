@@ -4,6 +4,7 @@
 
 #include "config/config_file.h"
 #include "config/user_config.h"
+#include "diagnostics/player_messages.h"
 #include "embedded_image.h"
 #include "ochre.h"
 #include "overlay/appearance.h"
@@ -61,6 +62,27 @@ void DrawConfigError() {
   ImGui::TextUnformatted(RuntimeConfigFile::ErrorInConfigFile().c_str());
 }
 
+// The message that is on now, for half a minute; empty: none.
+const std::string& CurrentMessage() {
+  static std::string& message = *new std::string;
+  static s64 firstSeen = 0;
+  const s64 now = platform::SteadyNanos();
+  if (!message.empty() && now - firstSeen <= kShownFor) return message;
+  message = TakePlayerMessage().value_or("");
+  firstSeen = now;
+  return message;
+}
+
+void DrawMessage() {
+  if (CurrentMessage().empty()) return;
+  const ImVec2 display = ImGui::GetIO().DisplaySize;
+  const f32 below = Top() + 2 * ImGui::GetFrameHeight();  // the other notices of the upper edge
+  const NoticeWindow window("##message", {display.x / 2, below}, {0.5f, 0}, 0.75f);
+  ImGui::PushTextWrapPos(display.x - 4 * kMargin);  // paths are long
+  ImGui::TextColored(colors::kSlow, "%s", CurrentMessage().c_str());
+  ImGui::PopTextWrapPos();
+}
+
 // For half a minute, once in a run.
 bool AnnouncesUpdate() {
   static s64 firstSeen = 0;  // steady clock
@@ -99,7 +121,7 @@ NoticeWindow::NoticeWindow(const char* name, ImVec2 at, ImVec2 pivot, f32 backgr
 
 bool HasNotices() {
   return RuntimeConfigFile::Get().show_fps.Value() || ochre_get_queued_pipeline_count() != 0 ||
-         AnnouncesUpdate() || ReportsConfigError();
+         AnnouncesUpdate() || ReportsConfigError() || !CurrentMessage().empty();
 }
 
 void DrawNotices() {
@@ -107,6 +129,7 @@ void DrawNotices() {
   DrawFrameRate();
   DrawUpdate();
   DrawConfigError();
+  DrawMessage();
 }
 
 }  // namespace settings_overlay

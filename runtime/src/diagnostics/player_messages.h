@@ -1,0 +1,12 @@
+// What the player must read in the picture, told by rooms that stand below it. The overlay shows
+// one after the other (overlay/notices.h); whoever tells also writes it to the log, where it stays.
+// Any thread.
+#pragma once
+
+#include <optional>
+#include <string>
+
+void TellPlayer(std::string message);
+
+// The oldest one that nobody has taken yet.
+std::optional<std::string> TakePlayerMessage();
