@@ -1,5 +1,6 @@
 // Whole files: read at once, and written so that they are either wholly old or wholly new,
-// whatever interrupts the writing.
+// whatever interrupts the writing. What a killed writer left behind goes with the next process that
+// writes into the folder.
 #pragma once
 
 #include <filesystem>
@@ -33,7 +34,8 @@ std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
                                      const std::filesystem::path& to);
 
 // Moves a file or folder to a name, in place of a file that has it. Flushes before and after: a
-// crash leaves the old file or the new one, never a new name without its contents.
+// crash leaves the old file or the new one, never a new name without its contents. Files, but not
+// folders, also move to another file system; a crash can then leave the moved one at both places.
 std::error_code MoveReplacing(const std::filesystem::path& from, const std::filesystem::path& to);
 
 }  // namespace platform

@@ -7,8 +7,11 @@
 
 #include <atomic>
 #include <cerrno>
+#include <mutex>
 #include <optional>
+#include <set>
 
+#include "platform/process.h"
 #include "platform/standard_streams.h"
 
 namespace platform {
@@ -42,6 +45,38 @@ void FlushFolder(const fs::path& folder) {
   CloseDescriptor(descriptor);
 }
 
+// A temporary file is named after the process that writes it.
+std::string TemporaryName(const fs::path& finalPath) {
+  static std::atomic<unsigned> s_sequence{0};
+  return "." + finalPath.filename().string() + "." + std::to_string(getpid()) + "-" +
+         std::to_string(s_sequence++);
+}
+
+// 0 for any other file.
+int WriterOf(const std::string& name) {
+  int writer = 0, end = 0;
+  const size_t number = name.rfind('.') + 1;
+  if (!name.starts_with('.') || number < 2) return 0;
+  std::sscanf(&name[number], "%d-%*u%n", &writer, &end);
+  return number + static_cast<size_t>(end) == name.size() ? writer : 0;
+}
+
+// Killed writers could not clean up. Once for each folder: some hold thousands of files.
+void RemoveAbandoned(const fs::path& folder) {
+  static std::mutex s_mutex;
+  static auto& s_seen = *new std::set<fs::path>;  // under the mutex; threads may outlive main
+  {
+    const std::lock_guard lock(s_mutex);
+    if (!s_seen.insert(folder).second) return;
+  }
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const int writer = WriterOf(entry->path().filename());
+    if (writer > 0 && !ProcessLives(writer)) unlink(entry->path().c_str());
+  }
+}
+
 // A finished file under a name of its own, deleted unless it was moved away.
 class TemporaryFile {
  public:
@@ -51,12 +86,10 @@ class TemporaryFile {
 
   std::error_code Write(const fs::path& finalPath, std::string_view contents,
                         std::optional<mode_t> mode) {
-    static std::atomic<unsigned> s_sequence{0};
+    RemoveAbandoned(FolderOf(finalPath));
     int descriptor = -1;
     do {
-      const std::string name = "." + finalPath.filename().string() + "." +
-                               std::to_string(getpid()) + "-" + std::to_string(s_sequence++);
-      path_ = FolderOf(finalPath) / name;
+      path_ = FolderOf(finalPath) / TemporaryName(finalPath);
       descriptor = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode ? 0600 : 0666);
     } while (descriptor == -1 && errno == EEXIST);
     if (descriptor == -1) {
@@ -154,9 +187,16 @@ std::error_code MoveWithoutReplacing(const fs::path& from, const fs::path& to) {
 
 std::error_code MoveReplacing(const fs::path& from, const fs::path& to) {
   if (const std::error_code error = FlushToDisc(from)) return error;
-  if (rename(from.c_str(), to.c_str()) != 0) return LastError();
-  FlushFolder(FolderOf(to));
-  return {};
+  if (rename(from.c_str(), to.c_str()) == 0) {
+    FlushFolder(FolderOf(to));
+    return {};
+  }
+  if (errno != EXDEV) return LastError();
+  std::string contents;
+  std::error_code error = ReadWholeFile(from, contents);
+  if (!error) error = ReplaceFile(to, contents);
+  if (!error && unlink(from.c_str()) != 0) error = LastError();
+  return error;
 }
 
 }  // namespace platform

@@ -14,7 +14,7 @@ TEST(AtomicFile, AnInterruptedWriterNeverLeavesHalfAFile) {
   const auto file = folder / "data";
   const std::string old(300'000, 'a');
   const std::string young(500'000, 'b');
-  ASSERT_FALSE(platform::ReplaceFile(file, old));
+  WriteFile(file, old);
   for (int round = 0; round < 20; ++round) {
     const pid_t writer = fork();
     if (writer == 0) {
@@ -29,6 +29,17 @@ TEST(AtomicFile, AnInterruptedWriterNeverLeavesHalfAFile) {
     const std::string text = ReadFile(file);
     EXPECT_TRUE(text == old || text == young) << "round " << round << " size " << text.size();
   }
+
+  // Another program's files, and that of a writer which is still at work, are nobody's rubbish.
+  const std::string others[] = {".data.99999999", "data.99999999-1", ".99999999-1x",
+                                ".data." + std::to_string(getpid()) + "-999"};
+  for (const std::string& name : others) WriteFile(folder / name, "x");
+  WriteFile(folder / ".data.99999999-1", "x");  // no process has such a high number
+  const pid_t writer = fork();
+  if (writer == 0) _exit(platform::ReplaceFile(file, old) ? 1 : 0);
+  waitpid(writer, nullptr, 0);
+  const std::filesystem::directory_iterator left(folder.Path());
+  EXPECT_EQ(static_cast<size_t>(std::distance(begin(left), end(left))), 1 + std::size(others));
 }
 
 TEST(AtomicFile, KeepsPermissionsAndCreatesOnlyWhatIsFree) {
