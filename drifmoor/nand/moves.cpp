@@ -72,19 +72,6 @@ class StagingFolder {
   fs::path path_;
 };
 
-// With everything in it, and on the disc when this returns.
-std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
-  std::error_code error;
-  fs::copy(from, to, fs::copy_options::recursive, error);
-  if (!error) error = platform::FlushToDisc(to);
-  if (error || !fs::is_directory(to, error)) return error;
-  for (fs::recursive_directory_iterator entry(to, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if ((error = platform::FlushToDisc(entry->path()))) break;
-  }
-  return error;
-}
-
 // The copy is in place. Without the source gone, there must not be two of a file.
 s32 RemoveSource(const fs::path& source, const fs::path& target) {
   const bool isFolder = IsDirectory(source);

@@ -4,14 +4,19 @@
 
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstring>
+#include <functional>
+#include <set>
 
+#include "diagnostics/player_messages.h"
 #include "ios/face_library.h"
 #include "ios/nand_paths.h"
 #include "small_console.h"
+#include "tests/support/killed_process.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {
@@ -113,31 +118,160 @@ TEST_F(NandFiles, AKillAmidASaveLeavesAWholeOne) {
   }
 }
 
-TEST_F(NandFiles, CreatingOverAFileKeepsItsContentsElsewhere) {
-  const fs::path copy = DataHome() / "NAND backup" / (TitleData() / "best.sav").relative_path();
-  WriteFile(TitleData() / "best.sav", "months of work");
-  EXPECT_EQ(Create("best.sav"), 0);
-  EXPECT_EQ(fs::file_size(TitleData() / "best.sav"), 0u);
-  EXPECT_EQ(Create("best.sav"), 0);  // an empty one does not replace the copy
-  EXPECT_EQ(ReadFile(copy), "months of work");
+// A game that creates its save over the old one, through several runs.
+class SavesCreatedOver : public NandFiles {
+ protected:
+  using Run = std::function<void()>;
 
-  // A crash amid the writing. The next start reads what is left and makes the file anew.
-  WriteFile(TitleData() / "best.sav", "mon");
-  testing::internal::CaptureStderr();
-  Request(kClose, Open("best.sav", 1), {});
-  const std::string told = testing::internal::GetCapturedStderr();
-  EXPECT_NE(told.find("its last whole contents are kept as '" + copy.string()), std::string::npos)
-      << told;
-  EXPECT_EQ(Create("best.sav"), 0);
-  EXPECT_EQ(ReadFile(copy), "months of work");
+  void Save(std::string_view text) {
+    Create("best.sav");
+    const u32 fd = Open("best.sav", 2);
+    Write(fd, text);
+    Request(kClose, fd, {});
+  }
+  [[noreturn]] void DieAmidSave() {
+    Create("best.sav");
+    Write(Open("best.sav", 2), "mon");
+    _exit(0);
+  }
+  // There is room for the old save's copy, and for as much of the new one.
+  void SaveOnFullDisc() {
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{kMonths.size(), before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    Save("more than the disc has room for");
+    setrlimit(RLIMIT_FSIZE, &before);
+  }
+  void ReadSave() { Request(kClose, Open("best.sav", 1), {}); }
+  void BeginAnew() {
+    Save("a new life");
+    Save("its second save");
+  }
 
-  // Written to the end this time: from now on these are the contents to keep.
-  const u32 fd = Open("best.sav", 2);
-  Write(fd, "more work");
-  Request(kClose, fd, {});
-  EXPECT_EQ(Create("best.sav"), 0);
-  EXPECT_EQ(ReadFile(copy), "more work");
-  EXPECT_EQ(Delete("best.sav"), 0);
+  // What each file beside the backups' own marks holds.
+  std::multiset<std::string> Kept() const {
+    std::multiset<std::string> kept;
+    for (const auto& entry : fs::recursive_directory_iterator(DataHome() / "NAND backup")) {
+      if (entry.is_regular_file() && entry.path().extension() != ".unfinished")
+        kept.insert(ReadFile(entry.path()));
+    }
+    return kept;
+  }
+  void StartWithMonthsOfWork() {
+    fs::remove_all(DataHome() / "NAND backup");
+    WriteFile(TitleData() / "best.sav", kMonths);
+  }
+
+  static inline const std::string kMonths = "months of work";
+};
+
+TEST_F(SavesCreatedOver, NoSecondSaveReplacesTheLastWholeOne) {
+  const struct {
+    const char* what;
+    std::vector<Run> runs;
+    std::multiset<std::string> kept;
+  } cases[] = {
+      {"sound saves keep the one before", {[&] { BeginAnew(); }}, {"a new life"}},
+      {"created twice before it is written",
+       {[&] { Create("best.sav"), Save("more work"); }},
+       {kMonths}},
+      {"a crash, and the next run begins anew",
+       {[&] { DieAmidSave(); }, [&] { ReadSave(), BeginAnew(); }},
+       {kMonths, "a new life"}},
+      {"the same without a look at the old save",
+       {[&] { DieAmidSave(); }, [&] { BeginAnew(); }},
+       {kMonths, "a new life"}},
+      {"the damaged save is deleted first",
+       {[&] { DieAmidSave(); }, [&] { Delete("best.sav"), BeginAnew(); }},
+       {kMonths, "a new life"}},
+      {"the new save comes under another name",
+       {[&] { DieAmidSave(); },
+        [&] { Create("best.tmp"), Rename("best.tmp", "best.sav"), BeginAnew(); }},
+       {kMonths, "a new life"}},
+      {"three crashes", {3, [&] { DieAmidSave(); }}, {kMonths}},
+      {"a full disc, three times",
+       {[&] {
+         for (int i = 0; i < 3; ++i) SaveOnFullDisc();
+       }},
+       {kMonths}},
+      {"a full disc, and the same run begins anew",
+       {[&] { SaveOnFullDisc(), SaveOnFullDisc(), ReadSave(), BeginAnew(); }},
+       {kMonths, "a new life"}},
+  };
+  for (const auto& c : cases) {
+    StartWithMonthsOfWork();
+    for (const Run& run : c.runs) {
+      const pid_t game = fork();
+      if (game == 0) {
+        run();
+        _exit(0);
+      }
+      waitpid(game, nullptr, 0);
+    }
+    EXPECT_EQ(Kept(), c.kept) << c.what;
+  }
+}
+
+TEST_F(SavesCreatedOver, AKillAtAnyMomentLeavesAWholeSave) {
+  const int kills =
+      KillAtEachSystemCall([&] { StartWithMonthsOfWork(); }, [&] { Save("more work"); },
+                           [&](int moment) {
+                             const std::string left = ReadFile(TitleData() / "best.sav");
+                             if (left == kMonths || left == "more work") return;
+                             BeginAnew();
+                             EXPECT_TRUE(Kept().contains(kMonths)) << "killed at " << moment;
+                           });
+  if (kills < 0) GTEST_SKIP() << "this system doesn't let a process watch another";
+  EXPECT_GT(kills, 20);
+}
+
+TEST_F(SavesCreatedOver, ThePlayerIsToldWhereTheOldSaveIs) {
+  StartWithMonthsOfWork();
+  Create("best.sav");
+  while (TakePlayerMessage()) {
+  }
+  ReadSave();  // this run may still be about to write it
+  EXPECT_EQ(TakePlayerMessage(), std::nullopt);
+
+  SaveOnFullDisc();
+  ReadSave();
+  ReadSave();
+  const std::string message = TakePlayerMessage().value_or("");
+  EXPECT_EQ(TakePlayerMessage(), std::nullopt);
+  const fs::path backups = DataHome() / "NAND backup" / TitleData().relative_path();
+  const size_t copy = message.find(backups.string());
+  ASSERT_NE(copy, std::string::npos) << message;
+  EXPECT_EQ(ReadFile(message.substr(copy, message.find('\n', copy) - copy)), kMonths);
+}
+
+// A folder of the title may lie on another disc of the player's.
+TEST_F(NandFiles, AKillAmidAMoveToAnotherFileSystemLeavesAWholeSave) {
+  const TemporaryFolder elsewhere("/dev/shm");
+  struct stat here, there;
+  stat(TitleData().c_str(), &here);
+  stat(elsewhere.Path().c_str(), &there);
+  if (here.st_dev == there.st_dev) GTEST_SKIP() << "there is one file system only";
+  fs::create_directory_symlink(elsewhere.Path(), TitleData() / "there");
+  const std::string oldSave(20'000, 'a'), newSave(30'000, 'b');
+  const int kills = KillAtEachSystemCall(
+      [&] {
+        WriteFile(elsewhere / "best.sav", oldSave);
+        WriteFile(TitleData() / "best.tmp", newSave);
+      },
+      [&] { Rename("best.tmp", "there/best.sav"); },
+      [&](int moment) {
+        const std::string left = ReadFile(elsewhere / "best.sav");
+        EXPECT_TRUE(left == newSave || (left == oldSave && fs::exists(TitleData() / "best.tmp")))
+            << "killed at " << moment;
+      });
+  if (kills < 0) GTEST_SKIP() << "this system doesn't let a process watch another";
+  EXPECT_GT(kills, 10);
+  EXPECT_EQ(ReadFile(elsewhere / "best.sav"), newSave);
+  EXPECT_FALSE(fs::exists(TitleData() / "best.tmp"));
+  const fs::directory_iterator left(elsewhere.Path());
+  EXPECT_EQ(std::distance(begin(left), end(left)), 1) << "unfinished copies of killed runs";
 }
 
 TEST_F(NandFiles, FailuresHaveTheConsolesCodes) {

@@ -13,6 +13,7 @@
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
 #include "ios/nand_save.h"
+#include "ios/save_backup.h"
 #include "ios/sha_device.h"
 
 namespace {
@@ -58,7 +59,7 @@ s32 OpenFile(const std::string& consolePath, u32 mode) {
     LogNandError("IOS_Open", "FAILED to open '%s'", name.c_str());
     return kIosNotFound;
   }
-  if (!writes) WarnOfInterruptedSave(path);
+  if (!writes) SaveBackup::CheckInterrupted(path);
   return AllocateFd(FileHandle(stream, path));
 }
 

@@ -4,10 +4,8 @@
 #include <map>
 #include <string>
 
-#include "config/config_places.h"
 #include "ios/descriptor_numbers.h"
-#include "ios/nand_log.h"
-#include "ios/nand_paths.h"
+#include "ios/save_backup.h"
 #include "platform/atomic_file.h"
 
 namespace fs = std::filesystem;
@@ -20,33 +18,6 @@ constinit DescriptorNumbers g_nextFd(100, 2000, 0x01000000);
 std::map<s32, FileHandle>& OpenFiles() {
   static auto& files = *new std::map<s32, FileHandle>;
   return files;
-}
-
-// Where the previous contents of a file go that the game empties: one copy of each, the newest.
-fs::path BackupPath(const fs::path& path) {
-  std::error_code ignored;  // a game may name no file at all
-  return RuntimeConfigFile::ApplicationDataDirectory() / "NAND backup" /
-         fs::absolute(path, ignored).relative_path();
-}
-
-// Lies beside the copy from the moment the game empties the file until it has written and closed
-// it.
-fs::path InterruptionMark(const fs::path& path) { return BackupPath(path) += ".unfinished"; }
-
-bool KeepContents(const fs::path& path) {
-  if (PathExists(InterruptionMark(path))) {
-    WarnOfInterruptedSave(path);
-    return true;
-  }
-  std::string contents;
-  const std::error_code error = platform::ReadWholeFile(path, contents);
-  if (error == std::errc::no_such_file_or_directory) return true;
-  if (error) return false;
-  if (contents.empty()) return true;
-  const fs::path backup = BackupPath(path);
-  CreateParentDirectories(backup);
-  return !platform::ReplaceFile(backup, contents) &&
-         !platform::ReplaceFile(InterruptionMark(path), "");
 }
 
 }  // namespace
@@ -95,8 +66,13 @@ FileHandle* GetHandle(s32 fd) {
 void CloseFd(s32 fd) {
   const auto found = OpenFiles().find(fd);
   if (found == OpenFiles().end()) return;
-  if (found->second.Written()) NandRemove(InterruptionMark(found->second.Path()));
+  const FileHandle file = std::move(found->second);
   OpenFiles().erase(found);
+  if (file.Torn()) {
+    SaveBackup::GiveUp(file.Path());
+  } else if (file.Written()) {
+    SaveBackup::Settle(file.Path());
+  }
 }
 
 bool IsHostPathOpen(const fs::path& path) {
@@ -111,25 +87,35 @@ std::FILE* NandFopen(const fs::path& path, const char* mode) {
 
 bool NandRemove(const fs::path& path) {
   std::error_code error;
-  return fs::remove(path, error) && !error;
+  if (!fs::remove(path, error) || error) return false;
+  SaveBackup::Settle(path);
+  return true;
 }
 
 bool NandRename(const fs::path& from, const fs::path& to) {
-  return !platform::MoveReplacing(from, to);
+  if (platform::MoveReplacing(from, to)) return false;
+  SaveBackup::Settle(to);
+  return true;
 }
 
 bool CreateEmptyFile(const fs::path& path) {
   CreateParentDirectories(path);
-  if (!KeepContents(path)) return false;
-  std::FILE* const file = NandFopen(path, "wb");
-  return file && std::fclose(file) == 0;
+  if (!SaveBackup::Keep(path)) return false;
+  if (std::FILE* const file = NandFopen(path, "wb")) return std::fclose(file) == 0;
+  SaveBackup::Settle(path);  // it is as it was
+  return false;
 }
 
-void WarnOfInterruptedSave(const fs::path& path) {
-  if (!PathExists(InterruptionMark(path))) return;
-  LogNandWarning("NandBackup",
-                 "WARNING: writing '%s' was interrupted; its last whole contents are kept as '%s'",
-                 HostPathText(path).c_str(), HostPathText(BackupPath(path)).c_str());
+std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  fs::copy(from, to, fs::copy_options::recursive, error);
+  if (!error) error = platform::FlushToDisc(to);
+  if (error || !fs::is_directory(to, error)) return error;
+  for (fs::recursive_directory_iterator entry(to, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if ((error = platform::FlushToDisc(entry->path()))) break;
+  }
+  return error;
 }
 
 void CreateParentDirectories(const fs::path& path) {

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <system_error>
 
 #include "platform/types.h"
 
@@ -53,12 +54,11 @@ std::FILE* NandFopen(const std::filesystem::path& path, const char* mode);
 bool NandRemove(const std::filesystem::path& path);  // a file or an empty folder
 // Takes the place of an existing file in one step, and is on the disc when this returns.
 bool NandRename(const std::filesystem::path& from, const std::filesystem::path& to);
-// Creates an empty file, also in place of an existing one, whose contents are kept outside the
-// console's file system: a game that creates before it writes would lose its save in a crash. What
-// such a crash leaves behind never takes the place of those contents.
+// Creates an empty file, also in place of an existing one, whose contents are kept
+// (save_backup.h).
 bool CreateEmptyFile(const std::filesystem::path& path);
-// Tells the player in the log when the file was emptied and not written since, and what is kept.
-void WarnOfInterruptedSave(const std::filesystem::path& path);
+// A file, or a folder with everything in it; on the disc when this returns.
+std::error_code CopyWhole(const std::filesystem::path& from, const std::filesystem::path& to);
 void CreateParentDirectories(const std::filesystem::path& path);
 bool CreateDirectoryPath(const std::filesystem::path& path);  // true when it exists afterwards
 bool PathExists(const std::filesystem::path& path);

@@ -3,17 +3,20 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 #include <ranges>
 #include <vector>
 
 #include "config/config_places.h"
+#include "diagnostics/player_messages.h"
 #include "disc/riivolution.h"
 #include "ios/nand_files.h"
 #include "ios/nand_log.h"
 #include "ios/nand_root.h"
 #include "ios/title_identity.h"
 #include "platform/atomic_file.h"
+#include "platform/process.h"
 
 namespace fs = std::filesystem;
 
@@ -33,17 +36,24 @@ std::string Normalise(std::string_view path) {
   return fmt::format("/{}", fmt::join(kept, "/"));
 }
 
-// Through a temporary name: half a save would be taken for a whole one ever after.
-std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
-  fs::path unfinished = to;
-  unfinished += ".cloning";
-  std::error_code error;
-  fs::remove_all(unfinished, error);
-  fs::copy(from, unfinished, fs::copy_options::recursive, error);
-  if (!error) error = platform::MoveReplacing(unfinished, to);
+// Through a temporary name: half a save would be taken for a whole one ever after. The name is this
+// process's own, as two starts at once would spoil each other's copy.
+std::error_code CloneSaves(const fs::path& from, const fs::path& to) {
+  const std::string prefix = to.filename().string() + ".cloning-";
   std::error_code ignored;
+  for (const fs::directory_entry& entry : fs::directory_iterator(to.parent_path(), ignored)) {
+    const std::string name = entry.path().filename();
+    const bool isClone = name.starts_with(prefix);
+    if (isClone && !platform::ProcessLives(std::atoi(&name[prefix.size()]))) {
+      fs::remove_all(entry.path(), ignored);
+    }
+  }
+  const fs::path unfinished = to.parent_path() / (prefix + std::to_string(platform::ProcessId()));
+  std::error_code error = CopyWhole(from, unfinished);
+  if (!error) error = platform::MoveReplacing(unfinished, to);
   if (error) fs::remove_all(unfinished, ignored);
-  return error;
+  // Another start was first, and copied the same.
+  return PathExists(to) ? std::error_code() : error;
 }
 
 // A new folder starts with the player's old saves. Later on it is the game's alone: a save that it
@@ -52,10 +62,15 @@ void PrepareRedirect(const RuntimeRiivolution::SaveRedirect& redirect) {
   const fs::path old = BuildHostNandPath(TitleDataFolder());
   if (redirect.clone && PathExists(old) && !PathExists(redirect.folder)) {
     CreateParentDirectories(redirect.folder);
-    if (const std::error_code error = CopyWhole(old, redirect.folder)) {
+    if (const std::error_code error = CloneSaves(old, redirect.folder)) {
       LogNandWarning("RiivolutionSave", "WARNING: failed to clone '%s' -> '%s': %s",
                      HostPathText(old).c_str(), HostPathText(redirect.folder).c_str(),
                      error.message().c_str());
+      TellPlayer(
+          fmt::format("Your saves could not be copied to the patch set's own folder ({}):\n{}\n"
+                      "End the game without saving, mend that, and start again.",
+                      error.message(), HostPathText(redirect.folder)));
+      return;  // without the folder, the next start tries again
     }
   }
   CreateDirectoryPath(redirect.folder);

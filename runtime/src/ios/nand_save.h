@@ -20,8 +20,8 @@ Verdict CheckRead(const std::filesystem::path& path, u32 accessMode);
 
 }  // namespace RuntimeNandSave
 
-// The write shadow: a save is first written under this name beside it. An interrupted one leaves it
-// behind.
+// The write shadow: games whose file library runs on the host (drifmoor/nand) first write a save
+// under this name beside it. An interrupted one leaves it behind.
 std::filesystem::path SafeTempPathFor(const std::filesystem::path& path);
 
 // The answer that refuses the open, after a line for the player; nothing when it may go on.
