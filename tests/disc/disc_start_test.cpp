@@ -71,28 +71,31 @@ TEST_F(DiscStart, AnExtractedFolderServesInPlaceOfAnImage) {
   EXPECT_NE(exitCode_, 0);
 }
 
+// The set was made where letter case doesn't matter.
 TEST_F(DiscStart, PatchSetsReplaceFilesAndMoveSaves) {
-  WriteFile(home_ / "mods/riivolution/set.xml", R"(<wiidisc version="1" root="/set">
+  WriteFile(home_ / "mods/Riivolution/Set.XML", R"(<wiidisc version="1" root="/set">
       <id game="QX7"/>
       <options><section name="S"><option name="O" default="1"><choice name="On"><patch id="p"/></choice></option></section></options>
       <patch id="p">
         <file disc="/HELLO.txt" external="new.txt"/>
         <file disc="/added/file" external="new.txt" create="true"/>
         <file disc="/not there" external="new.txt"/>
+        <file disc="/added/nothing" external="missing" create="true"/>
         <file disc="/other.bin" external="missing"/>
         <savegame external="save/{$__gameid}" clone="false"/>
       </patch></wiidisc>)");
-  WriteFile(home_ / "mods/set/new.txt", "much longer than what lay on the disc");
+  WriteFile(home_ / "mods/Set/New.TXT", "much longer than what lay on the disc");
   const std::string roots = "overlay_roots = ['" + (home_ / "mods").string() + "']\n";
   const std::string replaced = "/hello.txt=much longer than what lay on the disc\n";
-  const std::string save = "save=" + (home_ / "mods/set/save/QX7").string() + " clone=0\n";
-  const std::vector<std::string> files = {"/hello.txt", "/other.bin", "/added/file", "/not there"};
+  const std::string save = "save=" + (home_ / "mods/Set/save/QX7").string() + " clone=0\n";
+  const std::vector<std::string> files = {"/hello.txt", "/other.bin", "/added/file", "/not there",
+                                          "/added/nothing"};
   const std::string output = Start(Key("iso_path", "disc.iso") + roots, files);
   ExpectSaid(output, {replaced, save, "/other.bin=second\n", "/added/file=much longer",
-                      "/not there=none\n"});
+                      "/not there=none\n", "/added/nothing=none\n"});
 
   // The player switched it off.
-  WriteFile(home_ / "mods/riivolution/config/QX7N.xml",
+  WriteFile(home_ / "mods/Riivolution/Config/qx7n.xml",
             R"(<riivolution version="2"><option id="SO" default="0"/></riivolution>)");
   ExpectSaid(Start(Key("iso_path", "disc.iso") + roots, files), {"/hello.txt=from the disc\n"});
 }

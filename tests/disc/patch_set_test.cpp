@@ -68,7 +68,7 @@ TEST(PatchSets, TheChoiceCounts) {
 TEST(PatchSets, PathsStayInTheirRoot) {
   const TemporaryFolder folder;
   const fs::path root = folder / "root";
-  fs::create_directories(root / "mod");
+  WriteFile(root / "mod/Sub/X.txt", "");
   fs::create_directories(folder / "root2");
   fs::create_directory_symlink(folder.Path(), root / "link");
   struct Case {
@@ -87,6 +87,9 @@ TEST(PatchSets, PathsStayInTheirRoot) {
       {"/mod", "/../root2/a", nullptr},
       {"/mod", "/link/a", nullptr},
       {"/mod", "..\\..\\a", nullptr},
+      {"/MOD", "sub/x.TXT", "mod/Sub/X.txt"},
+      {"/mod", "sub/Missing", "mod/Sub/Missing"},
+      {"/mod", "/LINK/a", nullptr},
   };
   for (const Case& c : cases) {
     const auto path = PathInRoot(root, c.base, c.path);

@@ -18,9 +18,10 @@ class Replacer {
       if (!ByName(root_, disc, host)) LogUnused(disc);
       return;
     }
-    DiscEntry* entry = FindEntry(root_, disc);
-    if (!entry && create) entry = MakeFile(root_, disc);
-    if (!entry || entry->folder) {
+    DiscEntry* const entry = FindEntry(root_, disc);
+    if (!entry && create) {
+      Create(disc, host);
+    } else if (!entry || entry->folder) {
       LogUnused(disc);
     } else {
       places_.Place(host, *entry);
@@ -41,6 +42,16 @@ class Replacer {
   }
 
  private:
+  // Only what has a file behind it: the game would find an empty one.
+  void Create(const std::string& disc, const fs::path& host) {
+    DiscEntry placed;
+    if (!places_.Place(host, placed)) return;
+    DiscEntry* const entry = MakeFile(root_, disc);
+    if (!entry) return LogUnused(disc);
+    entry->offset = placed.offset;
+    entry->size = placed.size;
+  }
+
   // Every file of this name, wherever it lies.
   bool ByName(DiscEntry& folder, const std::string& name, const fs::path& host) {
     bool found = false;

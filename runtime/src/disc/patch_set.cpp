@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "config/config_places.h"
+#include "disc/any_case.h"
 #include "disc/file_table.h"
 #include "disc/folder_walk.h"
 
@@ -142,9 +143,12 @@ std::optional<fs::path> PathInRoot(const fs::path& root, std::string_view base,
   if (error) return std::nullopt;
   const fs::path result =
       fs::weakly_canonical(canonicalRoot / RuntimeConfigFile::PathFromUtf8(text), error);
-  if (error) return std::nullopt;
-  if (!IsInside(canonicalRoot, result)) return std::nullopt;
-  return result;
+  if (error || !IsInside(canonicalRoot, result)) return std::nullopt;
+  // Once more, as the name that is there may be a link.
+  const fs::path found = fs::weakly_canonical(
+      FindInAnyCase(canonicalRoot, result.lexically_relative(canonicalRoot)), error);
+  if (error || !IsInside(canonicalRoot, found)) return std::nullopt;
+  return found;
 }
 
 PatchSet ReadPatchSet(std::string_view xml, const PatchSource& source) {

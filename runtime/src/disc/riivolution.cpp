@@ -6,6 +6,8 @@
 
 #include "config/config_places.h"
 #include "config/user_config.h"
+#include "disc/any_case.h"
+#include "disc/file_table.h"
 #include "disc/loaded_patches.h"
 #include "embedded_image.h"
 #include "guest_memory.h"
@@ -79,16 +81,16 @@ void LoadAll() {
   source.version = Memory::Read8(0x80000007);
 
   for (const fs::path& root : OverlayRoots()) {
-    const fs::path folder = root / "riivolution";
+    const fs::path folder = FindInAnyCase(root, "riivolution");
     source.root = root;
     // No such file: the defaults hold.
-    platform::ReadWholeFile(folder / "config" / (source.gameId.substr(0, 4) + ".xml"),
-                            source.chosen);
+    const fs::path choices = fs::path("config") / (source.gameId.substr(0, 4) + ".xml");
+    platform::ReadWholeFile(FindInAnyCase(folder, choices), source.chosen);
     std::vector<fs::path> files;
     std::error_code error;
     for (auto i = fs::directory_iterator(folder, error); !error && i != fs::directory_iterator();
          i.increment(error)) {
-      if (i->path().extension() == ".xml") files.push_back(i->path());
+      if (SameDiscName(i->path().extension().string(), ".xml")) files.push_back(i->path());
     }
     std::ranges::sort(files);
     for (const fs::path& file : files) Load(file, source);
@@ -97,7 +99,8 @@ void LoadAll() {
   if (const fs::path file = RuntimeConfigFile::PathFromUtf8(RecompMod::RiivolutionXml());
       !file.empty()) {
     const fs::path folder = file.parent_path();
-    source.root = folder.filename() == "riivolution" ? folder.parent_path() : folder;
+    const bool isInRoot = SameDiscName(folder.filename().string(), "riivolution");
+    source.root = isInRoot ? folder.parent_path() : folder;
     source.chosen.clear();
     source.selections = RecompMod::RiivolutionOptionSelections();
     Load(file, source);
