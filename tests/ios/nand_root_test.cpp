@@ -2,6 +2,7 @@
 #include "ios/nand_root.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "guest_memory.h"
@@ -47,6 +48,20 @@ TEST_F(NandRootDeathTest, TheManagedRootIsPreparedAndKept) {
   EXPECT_TRUE(fs::exists(RuntimeNandSettings::FilePath(Managed())));
   // Complete now: but the program can't know that without the files to compare.
   EXPECT_EXIT(Discover("/"), testing::ExitedWithCode(1), "Unable to initialize managed NAND");
+}
+
+// A double click where one was wanted.
+TEST_F(NandRootDeathTest, ManyStartsAtOnceAllSucceed) {
+  const auto startAll = [this] {
+    constexpr int kStarts = 8;
+    int succeeded = 0;
+    for (int i = 0; i < kStarts; ++i) {
+      if (fork() == 0) Discover(folder_ / "sources");
+    }
+    for (int status = 0; wait(&status) > 0;) succeeded += status == 0;
+    _exit(succeeded == kStarts ? 0 : 1);
+  };
+  EXPECT_EXIT(startAll(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(NandRootDeathTest, AConfiguredRootMustExist) {

@@ -28,7 +28,9 @@ void RuntimeConfigFile::LogLoadedConfig() {
     std::error_code error;
     std::ostringstream line;  // written at once, or lines of other threads get into it
     line << "[runtime-config] " << PathToUtf8(path);
-    if (std::filesystem::exists(path, error)) {
+    if (!ErrorInConfigFile().empty()) {
+      line << " not usable; using built-in defaults";
+    } else if (std::filesystem::exists(path, error)) {
       line << " loaded";
       const auto width = config.window_width.Stored();
       const auto height = config.window_height.Stored();

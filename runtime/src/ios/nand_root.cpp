@@ -151,6 +151,8 @@ bool RuntimeNandPath::CopyBootstrapFile(const fs::path& payload, const fs::path&
   if (!error) error = platform::ReadWholeFile(payload / relative, bytes);
   // A full disc must not leave an empty file that the next start takes for a good one.
   if (!error) error = platform::CreateFileExclusively(destination, bytes);
+  // A second start at the same moment brings the same file.
+  if (error == std::errc::file_exists) error.clear();
   return !error;
 }
 

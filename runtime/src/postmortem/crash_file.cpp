@@ -54,7 +54,8 @@ void WriteCrashArtifacts(std::string_view reason, std::string_view details,
                   .hostStack = FormatHostStackTrace()});
   const std::filesystem::path& folder = RunLogDirectory();
   static std::atomic<bool> s_memorySnapshotWritten{false};
-  if (!s_memorySnapshotWritten.exchange(true)) {
+  const bool gameRan = !g_lastEntryLabel.empty();  // else the images hold nothing of it
+  if (gameRan && !s_memorySnapshotWritten.exchange(true)) {
     std::ofstream file(folder / ("crash_" + std::string(reason) + ".txt"), std::ios::app);
     SystemBridge::WriteGuestMemorySnapshot(file, folder / "mem1.bin");
   }

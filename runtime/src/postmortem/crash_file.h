@@ -20,7 +20,8 @@ struct CrashFacts {
 // functions, its threads, the native stack.
 void WriteCrashFile(const CrashFacts& facts);
 
-// The same about this process as it stands, and once per process the images of guest memory.
+// The same about this process as it stands, and once per process, if the game ran, the images of
+// guest memory.
 // `guestJumpTarget` is the address that was called in vain, or null.
 void WriteCrashArtifacts(std::string_view reason, std::string_view details,
                          const u32* guestJumpTarget) noexcept;
