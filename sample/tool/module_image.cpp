@@ -1,6 +1,7 @@
 #include "tool/module_image.h"
 
 #include <cryptopp/sha.h>
+#include <fmt/ranges.h>
 
 #include "tool/big_endian_bytes.h"
 #include "tool/source_file.h"

@@ -35,7 +35,7 @@ void CountAndSwitch(CpuContext* context) {
   const u32 step = context->gpr[3];
   const u32 next = step == 1 ? kOtherThread : kMainThread;
   context->gpr[14] = step * 100;
-  for (u32 turns = 1;; ++turns) {
+  for (;;) {
     Memory::Write32(kResult, Memory::Read32(kResult) + step);
     SwitchTo(context, next);
     if (context->gpr[14] != step * 100 || context->gpr[3] != 1) std::abort();

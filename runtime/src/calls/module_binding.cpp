@@ -2,6 +2,7 @@
 
 #include <cryptopp/sha.h>
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <iostream>
 #include <stdexcept>

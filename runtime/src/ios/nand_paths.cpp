@@ -1,6 +1,7 @@
 #include "ios/nand_paths.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <cstdlib>

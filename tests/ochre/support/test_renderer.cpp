@@ -1,5 +1,7 @@
 #include "tests/ochre/support/test_renderer.h"
 
+#include <unistd.h>
+
 #include <cstdlib>
 #include <filesystem>
 #include <stdexcept>
