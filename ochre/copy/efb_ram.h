@@ -25,8 +25,7 @@ void cancel();       // drops what is not sealed: frame seal and abort
 void abort_async();  // drops what is sealed but not encoded: frame abort
 void shutdown();
 
-// --- Explicit flush; `destination` null means all
-// --------------------------------------------------
+// --- Explicit flush; `destination` null means all -----------------------------------------------
 
 bool has_pending(const void* destination);
 bool prepare_downloads(const void* destination);  // true: there is something to encode

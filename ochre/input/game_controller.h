@@ -33,7 +33,7 @@ struct GameController {
   PADDeadZones deadZones{};
   u16 vendorId = 0;
   u16 productId = 0;
-  // Meaningless until mappingLoaded; see load_mapping.
+  // Meaningless until mappingLoaded; see __PADLoadMapping.
   PADButtonMapping buttonMap[kPadButtonSlots]{};
   PADButtonMapping altButtonMap[kPadButtonSlots]{};
   PADAxisMapping axisMap[kPadAxisSlots]{};

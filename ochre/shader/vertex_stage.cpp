@@ -86,7 +86,7 @@ constexpr std::string_view kLinePosition = R"(
     let clip = select(clip_a, clip_b, use_b);
     out.pos = vec4f(clip.xy + offset_ndc * clip.w, clip.zw);)";
 
-// The console samples pixels off their centre, by a sixth of a pixel in each direction.
+// The console samples pixels off their centre, by a twelfth of a pixel in each direction.
 constexpr std::string_view kPixelCentre = R"(
     let gx_pixel_center_correction = vec2f(-1.0, 1.0) / (6.0 * max(abs(ubuf.render_viewport_size), vec2f(1.0)));
     out.pos = vec4f(out.pos.xy + out.pos.w * gx_pixel_center_correction, out.pos.zw);)";

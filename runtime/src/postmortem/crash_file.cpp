@@ -16,8 +16,6 @@
 #include "postmortem/guest_threads.h"
 #include "postmortem/host_trace.h"
 
-namespace {}  // namespace
-
 namespace RuntimeCrash {
 
 void WriteCrashFile(const CrashFacts& facts) {

@@ -48,8 +48,6 @@ namespace {
 
 constexpr u32 kInitialGuestStack = 0x81700000;
 
-// The chat program knows applications by such a number. None is registered for this program yet.
-
 void ReadCommandLine(int argc, char** argv) {
   for (int i = 1; i < argc; ++i) {
     if (std::string_view(argv[i]) != "--skip-intro") {
