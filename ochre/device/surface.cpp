@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <string_view>
-#include <variant>
 
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
@@ -25,28 +24,13 @@ constexpr Module Log{"ochre::gpu"};
 constexpr u32 kMaxFramebufferDimension = 8192;
 constexpr u64 kMaxFramebufferPixels = 33'177'600;  // 7680 x 4320
 
-using SurfaceSource =
-    std::variant<std::monostate, wgpu::SurfaceSourceXlibWindow, wgpu::SurfaceSourceWaylandSurface>;
-
-SurfaceSource SurfaceSourceOf(SDL_Window* sdlWindow) {
+wgpu::SurfaceSourceXlibWindow SurfaceSourceOf(SDL_Window* sdlWindow) {
   const SDL_PropertiesID properties = SDL_GetWindowProperties(sdlWindow);
-  if (void* display =
-          SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_WAYLAND_DISPLAY_POINTER, nullptr)) {
-    wgpu::SurfaceSourceWaylandSurface source;
-    source.display = display;
-    source.surface =
-        SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_WAYLAND_SURFACE_POINTER, nullptr);
-    return source;
-  }
-  if (void* display =
-          SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr)) {
-    wgpu::SurfaceSourceXlibWindow source;
-    source.display = display;
-    source.window =
-        static_cast<u64>(SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
-    return source;
-  }
-  return {};
+  wgpu::SurfaceSourceXlibWindow source;
+  source.display = SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+  source.window =
+      static_cast<u64>(SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
+  return source;
 }
 
 void WaitForQueue() {
@@ -68,17 +52,14 @@ bool create_surface() {
     Log.report(OCHRE_LOG_ERROR, "Failed to create surface: no window");
     return false;
   }
-  SurfaceSource source = SurfaceSourceOf(sdlWindow);
-  wgpu::SurfaceDescriptor descriptor;
-  descriptor.label = "Surface";
-  if (auto* xlib = std::get_if<wgpu::SurfaceSourceXlibWindow>(&source))
-    descriptor.nextInChain = xlib;
-  if (auto* wayland = std::get_if<wgpu::SurfaceSourceWaylandSurface>(&source))
-    descriptor.nextInChain = wayland;
-  if (descriptor.nextInChain == nullptr) {
+  wgpu::SurfaceSourceXlibWindow source = SurfaceSourceOf(sdlWindow);
+  if (source.display == nullptr) {  // SDL draws without a display
     Log.report(OCHRE_LOG_ERROR, "Failed to create surface descriptor for current window");
     return false;
   }
+  wgpu::SurfaceDescriptor descriptor;
+  descriptor.label = "Surface";
+  descriptor.nextInChain = &source;
   release_surface();
   g_surface = g_instance.CreateSurface(&descriptor);
   if (!g_surface) Log.report(OCHRE_LOG_ERROR, "Failed to create surface");

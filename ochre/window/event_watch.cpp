@@ -18,6 +18,8 @@ bool SDLCALL WatchEvents(void*, SDL_Event* event) {
       [[fallthrough]];
     case SDL_EVENT_WINDOW_RESIZED:
     case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED: g_state.nativeResizePending = true; break;
+    case SDL_EVENT_WINDOW_ENTER_FULLSCREEN: g_state.fullscreen = true; break;
+    case SDL_EVENT_WINDOW_LEAVE_FULLSCREEN: g_state.fullscreen = false; break;
     default: break;
   }
   return true;

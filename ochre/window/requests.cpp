@@ -41,12 +41,12 @@ Change EnterExclusive(SDL_Window* window) {
     return Change::kUnchanged;
   }
   const SDL_DisplayMode* current = SDL_GetWindowFullscreenMode(window);
-  if (g_state.displayMode == OCHRE_DISPLAY_EXCLUSIVE && current != nullptr &&
+  if (get_display_mode() == OCHRE_DISPLAY_EXCLUSIVE && current != nullptr &&
       current->w == closest.w && current->h == closest.h &&
       current->refresh_rate == closest.refresh_rate) {
     return Change::kUnchanged;
   }
-  if (g_state.displayMode != OCHRE_DISPLAY_EXCLUSIVE && get_fullscreen() &&
+  if (get_display_mode() != OCHRE_DISPLAY_EXCLUSIVE && get_fullscreen() &&
       !SDL_SetWindowFullscreen(window, false)) {
     return Change::kFailed;
   }
@@ -77,7 +77,11 @@ bool get_fullscreen() {
   return (SDL_GetWindowFlags(get_sdl_window()) & SDL_WINDOW_FULLSCREEN) != 0;
 }
 
-OchreDisplayMode get_display_mode() { return g_state.displayMode; }
+OchreDisplayMode get_display_mode() {
+  if (!g_state.fullscreen) return OCHRE_DISPLAY_WINDOWED;
+  return SDL_GetWindowFullscreenMode(get_sdl_window()) == nullptr ? OCHRE_DISPLAY_BORDERLESS
+                                                                  : OCHRE_DISPLAY_EXCLUSIVE;
+}
 
 void set_display_mode(OchreDisplayMode mode) {
   SDL_Window* window = get_sdl_window();
@@ -86,8 +90,10 @@ void set_display_mode(OchreDisplayMode mode) {
     Log.report(OCHRE_LOG_WARNING, "Ignoring invalid display mode {}", static_cast<u32>(mode));
     return;
   }
+  const bool fullscreen = mode != OCHRE_DISPLAY_WINDOWED;
+  const bool stands = mode == get_display_mode() && fullscreen == get_fullscreen();
   // The exclusive mode is looked at again: its refresh rate follows frame interpolation.
-  if (mode == g_state.displayMode && mode != OCHRE_DISPLAY_EXCLUSIVE) return;
+  if (stands && mode != OCHRE_DISPLAY_EXCLUSIVE) return;
   const Change change = mode == OCHRE_DISPLAY_WINDOWED     ? EnterWindowed(window)
                         : mode == OCHRE_DISPLAY_BORDERLESS ? EnterBorderless(window)
                                                            : EnterExclusive(window);
@@ -95,7 +101,7 @@ void set_display_mode(OchreDisplayMode mode) {
     Log.report(OCHRE_LOG_WARNING, "Failed to change display mode: {}", SDL_GetError());
   }
   if (change != Change::kDone) return;
-  g_state.displayMode = mode;
+  g_state.fullscreen = fullscreen;
   g_state.nativeResizePending = true;
   Warn(push_resize_request(), "Failed to queue fullscreen resize event: {}");
 }

@@ -8,6 +8,7 @@
 #include "ochre/core/video_mode.h"
 #include "ochre/window/frame_buffer_size.h"
 #include "ochre/window/window_state.h"
+#include "platform/window_system.h"
 
 namespace ochre::window {
 
@@ -112,7 +113,8 @@ bool SameSize(const OchreWindowSize& a, const OchreWindowSize& b) {
 
 bool initialize() {
   if (!SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight")) return false;
-  if (!SDL_InitSubSystem(SDL_INIT_VIDEO | SDL_INIT_EVENTS)) {
+  SDL_SetAppMetadata(g_config.appName, nullptr, nullptr);  // what sound settings list the game as
+  if (!platform::StartVideo()) {
     Log.report(OCHRE_LOG_ERROR, "Error initializing SDL: {}", SDL_GetError());
     return false;
   }
@@ -155,8 +157,7 @@ bool create_window(OchreBackend backend) {
     return false;
   }
   SDL_SetWindowMinimumSize(window, kMinimumWidth, kMinimumHeight);
-  g_state.displayMode =
-      g_config.startFullscreen ? OCHRE_DISPLAY_BORDERLESS : OCHRE_DISPLAY_WINDOWED;
+  g_state.fullscreen = g_config.startFullscreen;
   g_state.nativeSize = 0;
   g_state.syncedSize = {};
   SetIcon(window);
@@ -178,7 +179,7 @@ bool create_renderer() {
 }
 
 void show_window() {
-  if (!SDL_ShowWindow(get_sdl_window())) {
+  if (!platform::ShowWindow(get_sdl_window())) {
     Log.report(OCHRE_LOG_WARNING, "Failed to show window: {}", SDL_GetError());
   }
 }

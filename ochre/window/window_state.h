@@ -16,13 +16,13 @@ inline constexpr Module Log{"ochre::window"};
 struct WindowState {
   // Main thread only.
   SDL_Renderer* renderer = nullptr;
-  OchreDisplayMode displayMode = OCHRE_DISPLAY_WINDOWED;
   OchreWindowSize syncedSize{};  // the one that the render targets were made for
   bool gotFocus = false;         // the window has had input focus once
 
   // Any thread.
   std::atomic<SDL_Window*> window{nullptr};
   std::atomic<bool> surfaceReady{true};
+  std::atomic<bool> fullscreen{false};  // as asked for, or as the desktop has switched it since
   std::atomic<bool> nativeResizePending{false};
   std::atomic<u64> nativeSize{0};  // pixels: width in the high half; 0: not known
   std::atomic<f32> frameBufferScale{0};

@@ -50,14 +50,16 @@ struct FatalCase {
 // A game without a picture helps nobody, and a crash report neither.
 TEST(FatalPaths, SaysWhatAPictureNeeds) {
   struct Case {
-    const char* environment;
+    std::vector<std::string> environment;
     const char* said;
   };
-  for (const Case& c : {Case{"VK_DRIVER_FILES=/none", "mesa-vulkan-drivers"},
-                        Case{"DISPLAY=:9999", "No window can be opened here"}}) {
+  for (Case& c : std::vector<Case>{
+           {{"VK_DRIVER_FILES=/none"}, "mesa-vulkan-drivers"},
+           {{"DISPLAY=:9999", "WAYLAND_DISPLAY"}, "No window can be opened here"},
+           {{"DISPLAY=:9999", "WAYLAND_DISPLAY=wayland-9999"}, "Install the package xwayland"}}) {
     Program program;
-    const ProgramRun run =
-        program.Fail("", {.environment = {c.environment, "OXBARROW_AUTOMATED_PROBE=1"}});
+    c.environment.push_back("OXBARROW_AUTOMATED_PROBE=1");
+    const ProgramRun run = program.Fail("", {.environment = c.environment});
     EXPECT_EQ(run.exitCode, 1) << run.output;
     EXPECT_NE(run.output.find(c.said), std::string::npos) << run.output;
     EXPECT_EQ(run.output.find("crash artifacts"), std::string::npos) << run.output;

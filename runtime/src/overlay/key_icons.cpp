@@ -13,6 +13,7 @@
 #include "input/key_bindings.h"
 #include "overlay/appearance.h"
 #include "overlay/key_cap_picture.h"
+#include "platform/window_system.h"
 
 namespace fs = std::filesystem;
 
@@ -159,7 +160,7 @@ void Log(const std::string& text) {
 // Until the window system is asked, keys have the names of an American keyboard.
 class PlayersKeyboard {
  public:
-  PlayersKeyboard() : asked_(SDL_InitSubSystem(SDL_INIT_VIDEO)) {}
+  PlayersKeyboard() : asked_(platform::StartVideo()) {}
   ~PlayersKeyboard() {
     if (asked_) SDL_QuitSubSystem(SDL_INIT_VIDEO);
   }
