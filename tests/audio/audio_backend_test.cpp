@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <vector>
 
 #include "platform/atomic_file.h"
@@ -115,6 +116,51 @@ TEST_F(Backend, NeverClicks) {
   }
   EXPECT_GT(highest, 0.45f);
   EXPECT_LT(steepest, 0.03f);  // the tone itself: 0.018
+}
+
+// A sound server that restarts takes the device away, or only takes nothing any more.
+TEST_F(Backend, FindsTheDeviceAnew) {
+  struct Case {
+    const char* name;
+    const char* timescale;  // a device that plays so many times slower
+    std::function<void()> lose;
+  };
+  AudioBackend& backend = AudioBackend::Instance();
+  std::array<u8, 32> block{};
+  const Case cases[] = {
+      {"removed", "1",
+       [] {
+         SDL_Event event{};
+         event.type = SDL_EVENT_AUDIO_DEVICE_REMOVED;
+         SDL_PushEvent(&event);
+       }},
+      {"stands still", "100",
+       [&] {
+         for (const u64 start = SDL_GetTicks(); SDL_GetTicks() < start + 2100; SDL_Delay(10))
+           backend.PushWiiAiSamplesBE16(block.data(), block.size());
+       }},
+  };
+  for (const Case& c : cases) {
+    backend.Shutdown();
+    SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, c.timescale);
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(backend.Init(32000, 2));
+    c.lose();
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(backend.Init(32000, 2));
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(CountOf(log, "playback stream open"), 2u) << c.name << '\n' << log;
+  }
+  SDL_ResetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE);
+}
+
+// A minimised game stands still, and its sound goes on from a dry queue.
+TEST_F(Backend, HasItsReserveAfterAPause) {
+  AudioBackend& backend = AudioBackend::Instance();
+  ASSERT_TRUE(backend.Init(32000, 2));
+  const f64 reserve = backend.QueuedSeconds();
+  while (backend.QueuedSeconds() > 0) SDL_Delay(1);
+  backend.Resume();
+  EXPECT_GT(backend.QueuedSeconds(), reserve / 2);
 }
 
 // The game asks 4,000 times a second.

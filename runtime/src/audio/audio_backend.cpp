@@ -93,8 +93,33 @@ void AudioBackend::Joint::Restart(u32 rate) {
 
 // ---- Opening and closing
 
+// Wherever events are pumped.
+bool AudioBackend::WatchDevices(void* self, SDL_Event* event) {
+  if (event->type == SDL_EVENT_AUDIO_DEVICE_REMOVED && !event->adevice.recording) {
+    static_cast<AudioBackend*>(self)->deviceLost_ = true;
+  }
+  return true;
+}
+
+void AudioBackend::Standstill::Restart() {
+  queued_ = 0;
+  since_ = platform::SteadyNanos();
+}
+
+bool AudioBackend::Standstill::Lasts(int queued) {
+  const s64 now = platform::SteadyNanos();
+  if (queued <= 0 || queued < queued_) since_ = now;
+  queued_ = queued;
+  return now - since_ > 2 * kSecond;
+}
+
 bool AudioBackend::Init(u32 rate, u32 channels) {
   const std::lock_guard lock(mutex_);
+  if (deviceLost_.exchange(false)) {
+    Write("the sound device is gone; looking for one anew");
+    CloseLocked();
+    StopSubsystemLocked();
+  }
   if (stream_ && guestRate_ == rate && guestChannels_ == channels) return true;
   CloseLocked();
   const s64 now = platform::SteadyNanos();
@@ -103,11 +128,18 @@ bool AudioBackend::Init(u32 rate, u32 channels) {
   if (subsystem_ && DeviceIds() == uselessDevices_) return false;
   if (!OpenLocked(rate, channels)) {
     CloseLocked();
+    // The devices of a sound server that restarts are seen by a new start of SDL's sound alone.
+    if (onServer_) StopSubsystemLocked();
     uselessDevices_ = subsystem_ ? DeviceIds() : std::vector<u32>{};
     return false;
   }
   nextAttempt_ = 0;
   uselessDevices_.clear();
+  const std::string_view driver = SDL_GetCurrentAudioDriver();
+  onServer_ = driver != "alsa";
+  // While the server restarts SDL would take the sound card for itself, and the whole desktop would
+  // be without sound.
+  SDL_SetHint(SDL_HINT_AUDIO_DRIVER, driver.data());
   openFailure_.Clear();
   guestRate_ = rate;
   guestChannels_ = channels;
@@ -130,10 +162,11 @@ bool AudioBackend::OpenLocked(u32 rate, u32 channels) {
     openFailure_.Write(SdlFailure(function));
     return false;
   };
-  if (!subsystem_ && !SDL_InitSubSystem(SDL_INIT_AUDIO)) {
-    return fail("SDL_InitSubSystem(SDL_INIT_AUDIO)");
+  if (!subsystem_) {
+    if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return fail("SDL_InitSubSystem(SDL_INIT_AUDIO)");
+    subsystem_ = true;
+    SDL_AddEventWatch(WatchDevices, this);
   }
-  subsystem_ = true;
   format_ = ChooseFormatLocked(rate, channels);
   const SDL_AudioSpec wanted{static_cast<SDL_AudioFormat>(format_.sampleFormat),
                              static_cast<int>(format_.channels), static_cast<int>(format_.rate)};
@@ -143,6 +176,7 @@ bool AudioBackend::OpenLocked(u32 rate, u32 channels) {
   if (!SDL_SetAudioStreamGain(stream_, EffectiveGainLocked()))
     return fail("SDL_SetAudioStreamGain");
   joint_.Restart(ownResampler_ ? format_.rate : 0);
+  standstill_.Restart();
   SDL_SetAudioStreamGetCallback(stream_, CountUnderruns, this);
   QueueSilenceLocked();
   return true;
@@ -160,6 +194,12 @@ void AudioBackend::CloseLocked() {
   stream_ = nullptr;
   draining_ = false;
   guestRate_ = guestChannels_ = 0;
+}
+
+void AudioBackend::StopSubsystemLocked() {
+  if (!std::exchange(subsystem_, false)) return;
+  SDL_RemoveEventWatch(WatchDevices, this);
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
 void AudioBackend::ReportOpenLocked() {
@@ -181,8 +221,7 @@ void AudioBackend::ReportOpenLocked() {
 void AudioBackend::Shutdown() {
   const std::lock_guard lock(mutex_);
   CloseLocked();
-  if (subsystem_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
-  subsystem_ = false;
+  StopSubsystemLocked();
   queueFullReported_ = false;
 }
 
@@ -236,6 +275,7 @@ bool AudioBackend::QueueFramesLocked(u64 frames) {
 // usual length: just below the limit, the next uneven moment would tear the next hole.
 bool AudioBackend::HasRoomLocked(u64 bytes) {
   const int queued = SDL_GetAudioStreamQueued(stream_);
+  if (standstill_.Lasts(queued)) deviceLost_ = true;
   const u64 limit = u64{format_.sampleBytes} * format_.channels * format_.rate *
                     (draining_ ? kSoundDelayMilliseconds : kMostQueuedMilliseconds) / 1000;
   draining_ = queued >= 0 && static_cast<u64>(queued) + bytes > limit;
@@ -263,6 +303,11 @@ f64 AudioBackend::QueuedSeconds() {
   if (queued < 0) return -1;
   return static_cast<f64>(queued) /
          (f64{1} * format_.sampleBytes * format_.channels * format_.rate);
+}
+
+void AudioBackend::Resume() {
+  const std::lock_guard lock(mutex_);
+  if (stream_ && SDL_GetAudioStreamQueued(stream_) == 0) QueueSilenceLocked();
 }
 
 void AudioBackend::FirstSounds::Note(const s16* samples, u64 frames, u64 bytes, u32 rate,

@@ -3,7 +3,8 @@
 // It is fed in real time and never waits. Usually as much is queued as the sound's delay. When it
 // has become twice as much, because the device stood still, the sound skips a part. Where it does,
 // and around a gap, it is blended: nothing clicks. Without a device nothing is heard: about once a
-// second it looks whether there are others now, and each reason is told once.
+// second it looks whether there are others now, and each reason is told once. A sound server that
+// restarts is found again the same way.
 //
 // Threads: any; a mutex orders the calls. SDL's audio thread only counts when it ran dry.
 #pragma once
@@ -16,6 +17,7 @@
 #include "audio/audio_resampler.h"
 
 struct SDL_AudioStream;
+union SDL_Event;
 
 class AudioBackend {
  public:
@@ -29,6 +31,9 @@ class AudioBackend {
   bool PushWiiAiSamplesBE16(const u8* bytes, u64 count);
 
   f64 QueuedSeconds();  // -1 without a stream
+
+  // After a pause of the game: if the queue has run dry, it gets the reserve of a new stream.
+  void Resume();
 
   // The volume is limited to 0..1. Both hold for streams opened later, too.
   void SetMasterVolume(f32 volume);
@@ -85,8 +90,22 @@ class AudioBackend {
     f32 from_[2] = {};
     u32 blendLeft_ = 0;  // frames of the blend that are still to come
   };
+
+  // Notices that the device takes nothing any more: some sound servers end without a word.
+  class Standstill {
+   public:
+    void Restart();
+    bool Lasts(int queued);  // asked before each piece
+
+   private:
+    int queued_ = 0;
+    s64 since_ = 0;
+  };
+
+  static bool WatchDevices(void* self, SDL_Event* event);
   static void CountUnderruns(void* self, SDL_AudioStream* stream, int additional, int total);
 
+  void StopSubsystemLocked();
   bool OpenLocked(u32 rate, u32 channels);
   Format ChooseFormatLocked(u32 rate, u32 channels);
   void QueueSilenceLocked();
@@ -98,12 +117,14 @@ class AudioBackend {
   void ApplyGainLocked();
   f32 EffectiveGainLocked() const { return muted_ ? 0 : gain_; }
 
+  std::atomic<bool> deviceLost_{false};
   std::mutex mutex_;        // guards everything below
   bool subsystem_ = false;  // SDL's sound is running
   SDL_AudioStream* stream_ = nullptr;
   Format format_;
   u32 guestRate_ = 0, guestChannels_ = 0;  // 0 while closed
   s64 nextAttempt_ = 0;                    // when to try again after a failure
+  bool onServer_ = false;  // it has played through a sound server, not straight on the card
   // The devices of that moment. To try the same ones again would make their libraries complain
   // again.
   std::vector<u32> uselessDevices_;
@@ -114,6 +135,7 @@ class AudioBackend {
   std::vector<s16> samples_;
   std::vector<f32> floatSamples_, resampled_;
   Joint joint_;
+  Standstill standstill_;
   bool draining_ = false;  // too much was queued: all goes until the queue has its usual length
   bool queueFullReported_ = false;
   s64 nextQueueReport_ = 0;

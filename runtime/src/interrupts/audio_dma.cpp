@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 #include "audio/audio_backend.h"
 #include "audio/audio_clock.h"
@@ -113,9 +114,12 @@ void PlayDueBlocks() {
 // Since this thread's last call.
 u32 ConsumeAudioPollDeltaMicros() {
   static thread_local s64 lastPoll = GameNanos();
+  static thread_local s64 pauses = SteadyNanosAt(0);
   const s64 now = GameNanos();
   const s64 micros = (now - lastPoll) / 1000;
   lastPoll = now;
+  const s64 pausesNow = SteadyNanosAt(0);
+  if (std::exchange(pauses, pausesNow) != pausesNow) AudioBackend::Instance().Resume();
   return static_cast<u32>(std::clamp<s64>(micros, 0, kLongestPollMicros));
 }
 
