@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <time.h>
 
+#include <algorithm>
 #include <stdexcept>
 #include <vector>
 
@@ -279,17 +280,23 @@ TEST_F(GuestTime, AnIdleGameSleepsButMissesNothing) {
   };
   const s64 used = processorTime();
   const s64 start = platform::SteadyNanos();
+  const s64 firstRetrace = g_vi.lastRetrace;
   s64 firstAlarm = 0;
-  while (Memory::Read32(kQueueHead) != 0) {
+  s64 leastDelay = 1'000'000'000;
+  // On a busy machine retraces may be due when the last alarm has come.
+  while (Memory::Read32(kQueueHead) != 0 || VI_HLE_NextRetraceDue() <= platform::SteadyNanos()) {
+    const s64 due = VI_HLE_NextRetraceDue();
     OS_HLE_ServiceKelvaneIdle(&context_, context_.gpr[1], context_.gpr[13]);
     if (firstAlarm == 0 && s_fired.size() == 1) firstAlarm = platform::SteadyNanos() - start;
+    if (g_vi.lastRetrace == due) leastDelay = std::min(leastDelay, platform::SteadyNanos() - due);
   }
   const s64 elapsed = platform::SteadyNanos() - start;
   EXPECT_EQ(s_fired, (std::vector<u32>{0, 1}));
   EXPECT_GE(firstAlarm, 99'000'000);
-  // Every retrace but perhaps the one that is due now.
-  EXPECT_GE(Memory::Read32(kGuestRetraces) + 1, elapsed / 16'666'000);
-  EXPECT_LT(processorTime() - used, elapsed / 20);
+  EXPECT_EQ(Memory::Read32(kGuestRetraces), (g_vi.lastRetrace - firstRetrace) / 16'666'000);
+  EXPECT_LT(leastDelay, 10'000'000) << "it sleeps past them";
+  // 3 % on a fast machine, 10 % on a slow one. Waiting busily takes all that there is.
+  EXPECT_LT(processorTime() - used, elapsed / 4);
   RecordProperty("processor_percent", static_cast<int>((processorTime() - used) * 100 / elapsed));
 }
 

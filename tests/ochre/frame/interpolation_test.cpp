@@ -165,30 +165,26 @@ TEST(Interpolation, LeavesTheGamesOwnPicturesAlone) {
 
 // A display that shows two pictures in the time of a frame finds a new one each time.
 TEST(Interpolation, SpreadsPicturesOverTheFrame) {
-  constexpr s64 kFrame = 40'000'000;
-  constexpr int kFrames = 50;
+  constexpr u64 kLongestFrame = 40'000'000;  // slower ones count as this long
+  constexpr int kFrames = 10;
   TestRenderer renderer({.overlap = true});
   ochre_set_frame_interpolation_fps(120);
-  renderer.Render(SquareAt({.x = -5}, 0xFF0000FF));
-  SDL_Delay(500);  // the first present makes the window system start up
-  s64 next = platform::SteadyNanos();
-  u64 seen = ochre_get_present_count();
-  int fresh = 0;
-  for (int frame = 0; frame < kFrames; ++frame) {
-    renderer.BeginFrame();
-    renderer.Decode(SquareAt({.x = -5 + 0.04f * static_cast<f32>(frame)}, 0xFF0000FF));
-    renderer.EndFrame();
-    for (int refresh = 0; refresh < 2; ++refresh) {
-      next += kFrame / 2;
-      platform::SleepUntil(next - kFrame / 8);
-      const u64 presents = ochre_get_present_count();
-      fresh += presents != seen;
-      seen = presents;
-      platform::SleepUntil(next);
+  u64 presents = ochre_get_present_count();
+  int seen = 0;
+  for (int frame = 0; seen < kFrames && frame < 20 * kFrames; ++frame) {
+    renderer.Render(SquareAt({.x = -5 + 0.04f * static_cast<f32>(frame)}, 0xFF0000FF));
+    while (ochre_get_present_count() == presents) SDL_Delay(1);
+    const u64 first = ochre_last_present_steady_nanos();
+    const bool inTime = ochre_get_present_count() == presents + 1;  // to see the first one alone
+    AwaitPresents(presents += 2);
+    if (frame != 0 && inTime) {
+      EXPECT_GE(ochre_last_present_steady_nanos() - first, kLongestFrame / 2);
+      ++seen;
     }
+    platform::SleepUntil(platform::SteadyNanos() + static_cast<s64>(kLongestFrame));
   }
   ochre_set_frame_interpolation_fps(0);
-  EXPECT_GT(fresh, kFrames * 3 / 2);  // both at once would give a new one for every frame
+  EXPECT_EQ(seen, kFrames);
 }
 
 }  // namespace

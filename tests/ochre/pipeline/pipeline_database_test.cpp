@@ -50,14 +50,9 @@ class PipelineDatabase : public testing::Test {
   u32 Run(u32 first = 0, u32 count = 0) {
     initialize_pipeline_cache();
     start_pipeline_database();
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
-    u32 stored = 0;
-    while (stored == 0 && std::chrono::steady_clock::now() < deadline) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-      stored = queued_pipeline_count();
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    stored = queued_pipeline_count();
+    stop_pipeline_database();  // has read the whole file by then
+    const u32 stored = queued_pipeline_count();
+    start_pipeline_database();
     begin_pipeline_frame();  // compiles at once
     for (u32 i = first; i < first + count; ++i) find_pipeline(ShaderType::GX, Config(i), Nothing);
     stop_pipeline_database();
