@@ -26,9 +26,9 @@ std::atomic<u64> g_underruns{0};
 // click.
 constexpr u32 kBlendMilliseconds = 5;
 
-// What the device takes at once. Without real-time rights, SDL's thread comes late on a busy desktop:
-// in 20 s with all processors at work, PulseAudio had 16 to 58 gaps with SDL's own choice of half as
-// much, and 7 to 9 with this. It costs 21 ms of delay, which are not noticed; a gap is.
+// What the device takes at once. Without real-time rights, SDL's thread comes late on a busy
+// desktop: in 20 s with all processors at work, PulseAudio had 16 to 58 gaps with SDL's own choice
+// of half as much, and 7 to 9 with this. It costs 21 ms of delay, which are not noticed; a gap is.
 u32 DeviceFrames(u32 rate) { return 2048 * std::max(1u, rate / 48000); }
 
 void Write(const std::string& line) { std::fprintf(stderr, "[audio] %s\n", line.c_str()); }
