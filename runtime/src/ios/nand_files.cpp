@@ -87,9 +87,7 @@ std::FILE* NandFopen(const fs::path& path, const char* mode) {
 
 bool NandRemove(const fs::path& path) {
   std::error_code error;
-  if (!fs::remove(path, error) || error) return false;
-  SaveBackup::Settle(path);
-  return true;
+  return fs::remove(path, error) && !error;
 }
 
 bool NandRename(const fs::path& from, const fs::path& to) {
@@ -108,14 +106,17 @@ bool CreateEmptyFile(const fs::path& path) {
 
 std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
   std::error_code error;
-  fs::copy(from, to, fs::copy_options::recursive, error);
-  if (!error) error = platform::FlushToDisc(to);
-  if (error || !fs::is_directory(to, error)) return error;
-  for (fs::recursive_directory_iterator entry(to, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if ((error = platform::FlushToDisc(entry->path()))) break;
+  if (!fs::is_directory(from, error)) {
+    std::string contents;
+    error = platform::ReadWholeFile(from, contents);
+    return error ? error : platform::CreateFileExclusively(to, contents);
   }
-  return error;
+  fs::create_directory(to, error);
+  for (fs::directory_iterator entry(from, error), end; !error && entry != end;) {
+    error = CopyWhole(entry->path(), to / entry->path().filename());
+    if (!error) entry.increment(error);
+  }
+  return error ? error : platform::FlushToDisc(to);
 }
 
 void CreateParentDirectories(const fs::path& path) {

@@ -85,12 +85,15 @@ bool SaveBackup::Keep(const fs::path& file) {
     case Interrupted::kCopyIsMissing: break;
   }
   std::string contents;
-  const std::error_code error = platform::ReadWholeFile(file, contents);
+  std::error_code error = platform::ReadWholeFile(file, contents);
   if (error == std::errc::no_such_file_or_directory) return true;
-  if (error) return false;
-  if (contents.empty()) return true;
+  if (!error && contents.empty()) return true;
   CreateParentDirectories(Copy(file));
-  if (platform::ReplaceFile(Copy(file), contents) || platform::ReplaceFile(Mark(file), "")) {
+  if (!error) error = platform::ReplaceFile(Copy(file), contents);
+  if (!error) error = platform::ReplaceFile(Mark(file), "");
+  if (error) {
+    LogNandError("NandBackup", "'%s' can't be copied, so the game may not empty it: %s",
+                 HostPathText(file).c_str(), error.message().c_str());
     return false;
   }
   InHand().insert(file);
@@ -98,9 +101,8 @@ bool SaveBackup::Keep(const fs::path& file) {
 }
 
 void SaveBackup::Settle(const fs::path& file) {
-  if (!PathExists(Mark(file))) return;
-  const std::error_code error = platform::FlushToDisc(file);
-  if (error && error != std::errc::no_such_file_or_directory) {
+  if (!PathExists(Mark(file))) return GiveUp(file);
+  if (const std::error_code error = platform::FlushToDisc(file)) {
     LogNandError("NandBackup", "'%s' may not be on the disc: %s", HostPathText(file).c_str(),
                  error.message().c_str());
     return GiveUp(file);
