@@ -1,10 +1,15 @@
 # Programs that play a translated game, each in a folder that is laid out like an installation.
 
+# For code that does the guest's arithmetic. GCC's vectoriser fuses neighbouring a*b-c and d*e+f in spite of
+# -ffp-contract=off, and packs registers into vectors before it stores them, which costs a tenth of the time.
+add_library(guest_arithmetic INTERFACE)
+target_compile_options(guest_arithmetic INTERFACE -fno-tree-vectorize)
+
 # game_program(<target> <folder> <source or object>...): the host around a translated game, with what it looks for
 # beside itself.
 function(game_program target folder)
   add_executable(${target} ${ARGN})
-  target_link_libraries(${target} PRIVATE project_options runtime_start)
+  target_link_libraries(${target} PRIVATE project_options guest_arithmetic runtime_start)
   # Crash reports name functions of the program itself.
   target_link_options(${target} PRIVATE -rdynamic)
   set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${folder})

@@ -11,7 +11,9 @@
 #pragma once
 
 #include <bit>
+#include <type_traits>
 
+#include "known_singles.h"
 #include "platform/big_endian.h"
 #include "platform/types.h"
 
@@ -42,9 +44,9 @@ extern s64* g_sparseWritablePageTables[kSliceCount];
 extern u8 g_deferredReadCoveredPages[kSliceCount];
 
 // The 32 MiB where the console's hardware registers answer instead of memory.
-constexpr bool IsRegisterWindow(u32 address) { return (address & 0xFE000000) == 0xCC000000; }
+[[gnu::always_inline]] constexpr bool IsRegisterWindow(u32 address) { return (address & 0xFE000000) == 0xCC000000; }
 // Stores here feed the graphics processor.
-constexpr bool IsGatherPipe(u32 address) { return (address & 0xFFFFFF00) == 0xCC008000; }
+[[gnu::always_inline]] constexpr bool IsGatherPipe(u32 address) { return (address & 0xFFFFFF00) == 0xCC008000; }
 
 // ---- Slow paths: registers, lazily produced ranges, guest code, unmapped addresses.
 // All may throw Memory::AccessViolation. Floats are bit patterns, never converted, but for
@@ -86,19 +88,19 @@ void WriteResolvedFallbackFloat64(u32 address, f64 value);
 
 // ---- The inline paths themselves.
 
-inline u8* HostFromBias(s64 bias, u32 address) {
+[[gnu::always_inline]] inline u8* HostFromBias(s64 bias, u32 address) {
   return reinterpret_cast<u8*>(bias + static_cast<s64>(u64{address}) - 1);
 }
 
 // Where to read up to 8 bytes; null: use a slow path.
-inline const u8* ReadableHost(u32 address) {
+[[gnu::always_inline]] inline const u8* ReadableHost(u32 address) {
   const s64 bias = g_fullReadablePageBias[address >> 20];
   return bias != 0 ? HostFromBias(bias, address) : nullptr;
 }
 
 // A store into the next MiB could reach guest code there.
 template <u32 kSize>
-constexpr bool StaysInSlice(u32 address) {
+[[gnu::always_inline]] constexpr bool StaysInSlice(u32 address) {
   return kSize == 1 || (address & (kSliceSize - 1)) <= kSliceSize - kSize;
 }
 
@@ -107,7 +109,7 @@ u8* WritableHostOfMixedSlice(u32 address, u32 size);
 
 // Where to write kSize bytes; null: use a slow path.
 template <u32 kSize>
-inline u8* WritableHost(u32 address) {
+[[gnu::always_inline]] inline u8* WritableHost(u32 address) {
   if (!StaysInSlice<kSize>(address)) [[unlikely]]
     return nullptr;
   const s64 bias = g_fullWritablePageBias[address >> 20];
@@ -117,7 +119,7 @@ inline u8* WritableHost(u32 address) {
 }
 
 template <typename T>
-inline T ReadSlow(u32 address) {
+[[gnu::always_inline]] inline T ReadSlow(u32 address) {
   if constexpr (sizeof(T) == 1) return static_cast<T>(Read8Slow(address));
   if constexpr (sizeof(T) == 2) return static_cast<T>(Read16Slow(address));
   if constexpr (sizeof(T) == 4) return static_cast<T>(Read32Slow(address));
@@ -125,7 +127,7 @@ inline T ReadSlow(u32 address) {
 }
 
 template <typename T>
-inline void WriteSlow(u32 address, T value) {
+[[gnu::always_inline]] inline void WriteSlow(u32 address, T value) {
   if constexpr (sizeof(T) == 1) Write8Slow(address, static_cast<u8>(value));
   if constexpr (sizeof(T) == 2) Write16Slow(address, static_cast<u16>(value));
   if constexpr (sizeof(T) == 4) Write32Slow(address, static_cast<u32>(value));
@@ -141,7 +143,7 @@ void WriteToMixedSlice(u32 address, T value);
 
 // What ReadableHost and WritableHost would lead to; spelled out, the compiler tests once.
 template <typename T>
-inline T Read(u32 address) {
+[[gnu::always_inline]] inline T Read(u32 address) {
   const s64 bias = g_fullReadablePageBias[address >> 20];
   if (bias != 0) [[likely]]
     return LoadBigEndian<T>(HostFromBias(bias, address));
@@ -149,7 +151,7 @@ inline T Read(u32 address) {
 }
 
 template <typename T>
-inline void Write(u32 address, T value) {
+[[gnu::always_inline]] inline void Write(u32 address, T value) {
   const s64 bias = g_fullWritablePageBias[address >> 20];
   if (bias != 0 && StaysInSlice<sizeof(T)>(address)) [[likely]] {
     return StoreBigEndian<T>(HostFromBias(bias, address), value);
@@ -159,7 +161,8 @@ inline void Write(u32 address, T value) {
 
 // The 32 bits that the console's store-single instruction writes for a register value. It cuts
 // bits off instead of rounding; only values too small for a normal single become denormal.
-constexpr u32 SingleStoreBits(f64 value) {
+[[gnu::always_inline]] constexpr u32 SingleStoreBits(f64 value) {
+  if (!std::is_constant_evaluated() && PpcIsKnownSingle(value)) return PpcKnownSingleBits(value);
   const u64 bits = std::bit_cast<u64>(value);
   const u32 exponent = static_cast<u32>(bits >> 52) & 0x7FF;
   if (exponent - 874 <= 896 - 874) [[unlikely]] {

@@ -11,6 +11,7 @@
 #include <cmath>
 
 #include "cpu_context_scope.h"
+#include "known_singles.h"
 
 inline constexpr u64 kDoubleSign = 0x8000000000000000;
 inline constexpr u64 kDoubleExponent = 0x7FF0000000000000;
@@ -20,9 +21,9 @@ inline constexpr u64 kDefaultNan = 0x7FF8000000000000;
 
 // ---- Pairs
 
-inline f32 PpcPs0(u64 pair) { return std::bit_cast<f32>(static_cast<u32>(pair >> 32)); }
-inline f32 PpcPs1(u64 pair) { return std::bit_cast<f32>(static_cast<u32>(pair)); }
-inline u64 PpcMakePair(f32 ps0, f32 ps1) {
+[[gnu::always_inline]] inline f32 PpcPs0(u64 pair) { return std::bit_cast<f32>(static_cast<u32>(pair >> 32)); }
+[[gnu::always_inline]] inline f32 PpcPs1(u64 pair) { return std::bit_cast<f32>(static_cast<u32>(pair)); }
+[[gnu::always_inline]] inline u64 PpcMakePair(f32 ps0, f32 ps1) {
   return (u64{std::bit_cast<u32>(ps0)} << 32) | std::bit_cast<u32>(ps1);
 }
 
@@ -30,27 +31,64 @@ inline u64 PpcMakePair(f32 ps0, f32 ps1) {
 
 // In non-IEEE mode a result too small for a normal single is a zero of its sign. The test comes
 // before the rounding: a value just below the limit would otherwise round up to it.
-inline f64 PpcFlushInline(f64 value) {
+[[gnu::always_inline]] inline f64 PpcFlushInline(f64 value) {
   return std::fabs(value) < g_vrkNiFlushThreshold ? std::copysign(0.0, value) : value;
 }
 
-// frsp, and the last step of every single-precision operation.
-inline f64 PpcFrspInline(f64 value) { return static_cast<f32>(PpcFlushInline(value)); }
+// Whether a result, rounded in the host's flush mode, may differ from one that was tested before the rounding. The
+// host tests after it: only a value that was lifted to the smallest normal single escapes.
+[[gnu::always_inline]] inline bool PpcMayHaveEscapedFlush(f32 rounded) {
+  return !__builtin_islessgreater(std::fabs(rounded), static_cast<f32>(kSmallestNormalSingle));
+}
+
+// The last step of every single-precision operation.
+[[gnu::always_inline]] inline f32 PpcRoundToSingleInline(f64 value) {
+  // The compiler would round constants itself, and knows nothing of the non-IEEE mode.
+  if (__builtin_constant_p(value)) asm("" : "+x"(value));
+  f32 rounded = static_cast<f32>(value);
+  if (PpcMayHaveEscapedFlush(rounded)) [[unlikely]] rounded = static_cast<f32>(PpcFlushInline(value));
+  return rounded;
+}
+
+// frsp
+[[gnu::always_inline]] inline f64 PpcFrspInline(f64 value) {
+  return PpcIsKnownSingle(value) ? value : PpcRoundToSingleInline(value);
+}
 
 // The end of the negative multiply-adds.
 template <typename Float>
-inline Float PpcNegateUnlessNan(Float value) {
+[[gnu::always_inline]] inline Float PpcNegateUnlessNan(Float value) {
   return std::isnan(value) ? value : -value;
 }
 
-inline f64 PpcFaddsInline(f64 a, f64 b) { return PpcFrspInline(a + b); }
-inline f64 PpcFsubsInline(f64 a, f64 b) { return PpcFrspInline(a - b); }
-inline f64 PpcFdivsInline(f64 a, f64 b) { return PpcFrspInline(a / b); }
+// With known singles for operands, the host's own single operation gives the same bits: a double is
+// long enough that rounding twice changes nothing. Sums and quotients of singles are never so close
+// below the smallest normal single that they could escape the flush; products are.
+[[gnu::always_inline]] inline f64 PpcFaddsInline(f64 a, f64 b) {
+  const bool known = PpcIsKnownSingle(a) && PpcIsKnownSingle(b);
+  return known ? PpcKnownSingle(a) + PpcKnownSingle(b) : PpcRoundToSingleInline(a + b);
+}
+[[gnu::always_inline]] inline f64 PpcFsubsInline(f64 a, f64 b) {
+  const bool known = PpcIsKnownSingle(a) && PpcIsKnownSingle(b);
+  return known ? PpcKnownSingle(a) - PpcKnownSingle(b) : PpcRoundToSingleInline(a - b);
+}
+[[gnu::always_inline]] inline f64 PpcFdivsInline(f64 a, f64 b) {
+  const bool known = PpcIsKnownSingle(a) && PpcIsKnownSingle(b);
+  return known ? PpcKnownSingle(a) / PpcKnownSingle(b) : PpcRoundToSingleInline(a / b);
+}
+
+// Widens a known single on a rare way of its own, so that the usual one needn't.
+[[gnu::always_inline]] inline f64 PpcWidenApart(f32 single) {
+  asm("" : "+x"(single));
+  return single;
+}
 
 // The multiplier takes only 25 significant bits of its second operand, rounded half away from
 // zero. The carry may raise the exponent.
-inline f64 PpcRoundMultiplierInline(f64 c) {
+[[gnu::always_inline]] inline f64 PpcRoundMultiplierInline(f64 c) {
   const u64 bits = std::bit_cast<u64>(c);
+  if ((bits & 0x0FFFFFFF) == 0) [[likely]]
+    return c;  // few enough already, as every single has
   u64 keep = 0xFFFFFFFFF8000000;
   u64 half = 0x0000000008000000;
   const u64 fraction = bits & kDoubleFraction;
@@ -63,12 +101,22 @@ inline f64 PpcRoundMultiplierInline(f64 c) {
   return std::bit_cast<f64>((bits & keep) + (bits & half));
 }
 
-inline f64 PpcFmulsInline(f64 a, f64 c) { return PpcFrspInline(a * PpcRoundMultiplierInline(c)); }
+[[gnu::always_inline]] inline f64 PpcFmulsInline(f64 a, f64 c) {
+  f32 product;
+  if (PpcIsKnownSingle(a) && PpcIsKnownSingle(c)) {
+    const f32 x = PpcKnownSingle(a), y = PpcKnownSingle(c);
+    product = x * y;
+    if (PpcMayHaveEscapedFlush(product)) [[unlikely]]
+      product = static_cast<f32>(PpcFlushInline(PpcWidenApart(x) * PpcWidenApart(y)));
+  } else {
+    product = PpcRoundToSingleInline(a * PpcRoundMultiplierInline(c));
+  }
+  return product;
+}
 
-// a * c - b, negated, with one correct rounding to single. Rounding the double result again would
-// go wrong where it lies exactly halfway between two singles but the exact value does not.
-inline f64 PpcFnmsubsInline(f64 a, f64 c, f64 b) {
-  c = PpcRoundMultiplierInline(c);
+// a * c - b with one correct rounding to single. Rounding the double result again would go wrong where it lies exactly
+// halfway between two singles but the exact value does not.
+[[gnu::always_inline]] inline f32 PpcMultiplySubtractInline(f64 a, f64 c, f64 b) {
   f64 result = std::fma(a, c, -b);
   if ((std::bit_cast<u64>(result) & 0x1FFFFFFF) == 0x10000000) [[unlikely]] {
     // The exact rest a * c - b - result, from error-free sums.
@@ -87,24 +135,38 @@ inline f64 PpcFnmsubsInline(f64 a, f64 c, f64 b) {
       result = std::bit_cast<f64>(awayFromZero ? bits | 1 : bits - 1);
     }
   }
-  return PpcNegateUnlessNan(PpcFrspInline(result));
+  return PpcRoundToSingleInline(result);
+}
+
+[[gnu::always_inline]] inline f64 PpcFnmsubsInline(f64 a, f64 c, f64 b) {
+  f32 result;
+  if (PpcIsKnownSingle(a) && PpcIsKnownSingle(c) && PpcIsKnownSingle(b)) {
+    const f32 x = PpcKnownSingle(a), y = PpcKnownSingle(c), z = PpcKnownSingle(b);
+    result = std::fma(x, y, -z);
+    // Denormals are rounded twice.
+    if (std::bit_cast<u32>(result) * 2 - 1 < 0x01000000) [[unlikely]]
+      result = PpcMultiplySubtractInline(PpcWidenApart(x), PpcWidenApart(y), PpcWidenApart(z));
+  } else {
+    result = PpcMultiplySubtractInline(a, PpcRoundMultiplierInline(c), b);
+  }
+  return PpcNegateUnlessNan(result);
 }
 
 // ---- Conversions and selection
 
 // An integer in a floating-point register: the low word, with a high word of 0.
-inline f64 PpcIntegerPattern(u32 value) { return std::bit_cast<f64>(u64{value}); }
+[[gnu::always_inline]] inline f64 PpcIntegerPattern(u32 value) { return std::bit_cast<f64>(u64{value}); }
 
 // The common end of fctiw and fctiwz. The value is already a whole number, or NaN.
-inline f64 PpcSaturateToInteger(f64 value) {
+[[gnu::always_inline]] inline f64 PpcSaturateToInteger(f64 value) {
   if (value >= 2147483647.0) return PpcIntegerPattern(0x7FFFFFFF);
   if (!(value > -2147483648.0)) return PpcIntegerPattern(0x80000000);  // NaN too
   return PpcIntegerPattern(static_cast<u32>(static_cast<s32>(value)));
 }
-inline f64 PpcFctiwzInline(f64 value) { return PpcSaturateToInteger(std::trunc(value)); }
+[[gnu::always_inline]] inline f64 PpcFctiwzInline(f64 value) { return PpcSaturateToInteger(std::trunc(value)); }
 
 // frC where frA >= 0 (-0 too, NaN not), else frB.
-inline f64 PpcFselInline(f64 a, f64 c, f64 b) { return a >= 0.0 ? c : b; }
+[[gnu::always_inline]] inline f64 PpcFselInline(f64 a, f64 c, f64 b) { return a >= 0.0 ? c : b; }
 
 // ---- Estimates
 
@@ -131,7 +193,7 @@ inline constexpr PpcFrsqrteEstimate kPpcFrsqrteEstimateInline[32] = {
     {40259584, -1018}, {38174720, -962},  {36204544, -910},  {34344960, -862},  {32579584, -818},
     {30904320, -778},  {29310976, -742}};
 
-inline f64 PpcFresInline(f64 value) {
+[[gnu::always_inline]] inline f64 PpcFresInline(f64 value) {
   const u64 bits = std::bit_cast<u64>(value);
   const u64 sign = bits & kDoubleSign;
   const u64 exponent = (bits & kDoubleExponent) >> 52;

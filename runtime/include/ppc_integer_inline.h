@@ -18,48 +18,48 @@ inline constexpr u32 kCrSummary = 1;  // SO after integer compares, "unordered" 
 
 // ---- Condition register: field 0 is the top nibble
 
-constexpr u32 PpcCrField(u32 cr, u32 field) { return (cr >> (28 - 4 * (field & 7))) & 0xF; }
+[[gnu::always_inline]] constexpr u32 PpcCrField(u32 cr, u32 field) { return (cr >> (28 - 4 * (field & 7))) & 0xF; }
 
-constexpr u32 PpcWithCrField(u32 cr, u32 field, u32 value) {
+[[gnu::always_inline]] constexpr u32 PpcWithCrField(u32 cr, u32 field, u32 value) {
   const u32 shift = 28 - 4 * (field & 7);
   return (cr & ~(0xFu << shift)) | (value << shift);
 }
 
 // cmpw, cmpwi; the record forms compare their result with 0.
-constexpr u32 PpcCompareSigned(u32 a, u32 b, u32 xer) {
+[[gnu::always_inline]] constexpr u32 PpcCompareSigned(u32 a, u32 b, u32 xer) {
   const s32 x = static_cast<s32>(a), y = static_cast<s32>(b);
   return (x < y ? kCrLess : x > y ? kCrGreater : kCrEqual) | (xer >> 31);
 }
 
 // cmplw, cmplwi
-constexpr u32 PpcCompareUnsigned(u32 a, u32 b, u32 xer) {
+[[gnu::always_inline]] constexpr u32 PpcCompareUnsigned(u32 a, u32 b, u32 xer) {
   return (a < b ? kCrLess : a > b ? kCrGreater : kCrEqual) | (xer >> 31);
 }
 
 // ---- Carry
 
-constexpr u32 PpcWithCarry(u32 xer, bool carry) {
+[[gnu::always_inline]] constexpr u32 PpcWithCarry(u32 xer, bool carry) {
   return (xer & ~kXerCarry) | (carry ? kXerCarry : 0);
 }
 
-constexpr u32 PpcCarry(u32 xer) { return (xer >> 29) & 1; }
+[[gnu::always_inline]] constexpr u32 PpcCarry(u32 xer) { return (xer >> 29) & 1; }
 
 // All carrying forms are additions: addc a b 0; adde a b CA; addme a ~0 CA; addze a 0 CA;
 // subfc ~a b 1; subfe ~a b CA; subfme ~a ~0 CA; subfze ~a 0 CA.
-constexpr u32 PpcAddCarrying(u32 a, u32 b, u32 carryIn, u32& xer) {
+[[gnu::always_inline]] constexpr u32 PpcAddCarrying(u32 a, u32 b, u32 carryIn, u32& xer) {
   const u64 sum = u64{a} + b + carryIn;
   xer = PpcWithCarry(xer, (sum >> 32) != 0);
   return static_cast<u32>(sum);
 }
 
 // A negative value that loses a 1 bit; a shift of 32 or more loses them all.
-constexpr bool PpcShiftRightCarries(u32 value, u32 shift) {
+[[gnu::always_inline]] constexpr bool PpcShiftRightCarries(u32 value, u32 shift) {
   const u32 lost = (shift & 0x20) ? ~0u : (1u << (shift & 0x1F)) - 1;
   return static_cast<s32>(value) < 0 && (value & lost) != 0;
 }
 
 // sraw, srawi
-constexpr u32 PpcShiftRightAlgebraic(u32 value, u32 shift, u32& xer) {
+[[gnu::always_inline]] constexpr u32 PpcShiftRightAlgebraic(u32 value, u32 shift, u32& xer) {
   xer = PpcWithCarry(xer, PpcShiftRightCarries(value, shift));
   return static_cast<u32>(static_cast<s32>(value) >> ((shift & 0x20) ? 31 : (shift & 0x1F)));
 }
@@ -67,40 +67,40 @@ constexpr u32 PpcShiftRightAlgebraic(u32 value, u32 shift, u32& xer) {
 // ---- Shifts, rotation, division
 
 // slw, srw
-constexpr u32 PpcShiftLeft(u32 value, u32 shift) {
+[[gnu::always_inline]] constexpr u32 PpcShiftLeft(u32 value, u32 shift) {
   return (shift & 0x20) ? 0 : value << (shift & 0x1F);
 }
-constexpr u32 PpcShiftRight(u32 value, u32 shift) {
+[[gnu::always_inline]] constexpr u32 PpcShiftRight(u32 value, u32 shift) {
   return (shift & 0x20) ? 0 : value >> (shift & 0x1F);
 }
 
 // Bits begin..end counted from the most significant; wraps when begin is past end.
-constexpr u32 PpcRotateMask(u32 begin, u32 end) {
+[[gnu::always_inline]] constexpr u32 PpcRotateMask(u32 begin, u32 end) {
   const u32 fromBegin = 0xFFFFFFFFu >> begin;
   const u32 toEnd = 0xFFFFFFFFu << (31 - end);
   return begin <= end ? (fromBegin & toEnd) : (fromBegin | toEnd);
 }
 
 // rlwinm, rlwnm
-constexpr u32 PpcRotateAndMask(u32 value, u32 shift, u32 begin, u32 end) {
+[[gnu::always_inline]] constexpr u32 PpcRotateAndMask(u32 value, u32 shift, u32 begin, u32 end) {
   return std::rotl(value, static_cast<int>(shift & 0x1F)) & PpcRotateMask(begin, end);
 }
 
 // rlwimi: the unmasked bits of the target stay.
-constexpr u32 PpcRotateInsert(u32 target, u32 value, u32 shift, u32 begin, u32 end) {
+[[gnu::always_inline]] constexpr u32 PpcRotateInsert(u32 target, u32 value, u32 shift, u32 begin, u32 end) {
   const u32 mask = PpcRotateMask(begin, end);
   return (target & ~mask) | (std::rotl(value, static_cast<int>(shift & 0x1F)) & mask);
 }
 
-constexpr bool PpcDivisionOverflows(u32 a, u32 b) {
+[[gnu::always_inline]] constexpr bool PpcDivisionOverflows(u32 a, u32 b) {
   return b == 0 || (a == 0x80000000 && b == 0xFFFFFFFF);
 }
 
 // divw: no trap; without a quotient the result is the dividend's sign.
-constexpr u32 PpcDivideSigned(u32 a, u32 b) {
+[[gnu::always_inline]] constexpr u32 PpcDivideSigned(u32 a, u32 b) {
   if (PpcDivisionOverflows(a, b)) return static_cast<s32>(a) < 0 ? 0xFFFFFFFF : 0;
   return static_cast<u32>(static_cast<s32>(a) / static_cast<s32>(b));
 }
 
 // divwu
-constexpr u32 PpcDivideUnsigned(u32 a, u32 b) { return b == 0 ? 0 : a / b; }
+[[gnu::always_inline]] constexpr u32 PpcDivideUnsigned(u32 a, u32 b) { return b == 0 ? 0 : a / b; }

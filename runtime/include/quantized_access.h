@@ -49,11 +49,11 @@ constexpr Format StoreFormat(u32 gqr) { return {Type(gqr & 7), (gqr >> 8) & 0x3F
 // ---- Conversions. Vector lanes are as in the u64: ps1 in lane 0, ps0 in lane 1, the rest unused.
 // One byte shuffle turns the bytes of memory into lanes or back: order, width and place at once.
 
-inline __m128 ToLanes(u64 pair) {
+[[gnu::always_inline]] inline __m128 ToLanes(u64 pair) {
   // Duplicated, since the compiler sees through this form and keeps the pair in its register.
   return _mm_castsi128_ps(_mm_set1_epi64x(static_cast<s64>(pair)));
 }
-inline u64 FromLanes(__m128 lanes) {
+[[gnu::always_inline]] inline u64 FromLanes(__m128 lanes) {
   return static_cast<u64>(_mm_cvtsi128_si64(_mm_castps_si128(lanes)));
 }
 
@@ -87,11 +87,11 @@ constexpr u64 MemoryControl() {
   }
   return control;
 }
-inline __m128i Shuffle(__m128i bytes, u64 control) {
+[[gnu::always_inline]] inline __m128i Shuffle(__m128i bytes, u64 control) {
   return _mm_shuffle_epi8(bytes, _mm_set_epi64x(-1, static_cast<s64>(control)));
 }
 
-inline __m128 QuietNans(__m128 lanes) {
+[[gnu::always_inline]] inline __m128 QuietNans(__m128 lanes) {
   const __m128 quietBit = _mm_castsi128_ps(_mm_set1_epi32(0x00400000));
   return _mm_or_ps(lanes, _mm_and_ps(_mm_cmpunord_ps(lanes, lanes), quietBit));
 }
@@ -99,7 +99,7 @@ inline __m128 QuietNans(__m128 lanes) {
 // What a store of singles does: denormals become a zero of their sign, NaNs become quiet. Adding
 // -0.0 changes nothing else, and in the game's usual mode the addition flushes denormals too: that
 // took a load with a store from 1.5 to 0.9 ns.
-inline __m128 StoredSingles(__m128 lanes) {
+[[gnu::always_inline]] inline __m128 StoredSingles(__m128 lanes) {
   __m128 negativeZero = _mm_set1_ps(-0.0f);
   asm("" : "+x"(negativeZero));  // the compiler would drop the addition
   lanes = _mm_add_ps(lanes, negativeZero);
@@ -127,14 +127,14 @@ inline constexpr ScaleFactors kScaleFactors = [] {
 }();
 
 template <typename T, u32 kWidth>
-inline __m128 Dequantize(__m128i bytes, u32 scale) {
+[[gnu::always_inline]] inline __m128 Dequantize(__m128i bytes, u32 scale) {
   __m128i elements = Shuffle(bytes, LaneControl<T, kWidth>());
   if constexpr (kIsSignedInteger<T>) elements = _mm_srai_epi32(elements, 32 - sizeof(T) * 8);
   return _mm_mul_ps(_mm_cvtepi32_ps(elements), _mm_set1_ps(kScaleFactors.load[scale]));
 }
 
 template <typename T, u32 kWidth>
-inline __m128i Quantize(__m128 lanes, u32 scale) {
+[[gnu::always_inline]] inline __m128i Quantize(__m128 lanes, u32 scale) {
   constexpr f32 kLowest = static_cast<f32>(std::numeric_limits<T>::min());
   constexpr f32 kHighest = static_cast<f32>(std::numeric_limits<T>::max());
   const __m128 scaled = _mm_mul_ps(lanes, _mm_set1_ps(kScaleFactors.store[scale]));
@@ -149,23 +149,23 @@ inline __m128i Quantize(__m128 lanes, u32 scale) {
 // a vector. The only 8-byte pieces are pairs of singles.
 
 template <typename U>
-inline __m128i ToBytes(U value) {
+[[gnu::always_inline]] inline __m128i ToBytes(U value) {
   if constexpr (sizeof(U) == 8) return _mm_cvtsi64_si128(static_cast<s64>(value));
   return _mm_cvtsi32_si128(static_cast<s32>(value));
 }
 template <typename U>
-inline U FromBytes(__m128i bytes) {
+[[gnu::always_inline]] inline U FromBytes(__m128i bytes) {
   if constexpr (sizeof(U) == 8) return static_cast<U>(_mm_cvtsi128_si64(bytes));
   return static_cast<U>(_mm_cvtsi128_si32(bytes));
 }
 template <typename U>
-inline __m128i LoadBytes(const u8* host) {
+[[gnu::always_inline]] inline __m128i LoadBytes(const u8* host) {
   U value;
   std::memcpy(&value, host, sizeof(U));
   return ToBytes(value);
 }
 template <typename U>
-inline void StoreBytes(u8* host, __m128i bytes) {
+[[gnu::always_inline]] inline void StoreBytes(u8* host, __m128i bytes) {
   const U value = FromBytes<U>(bytes);
   std::memcpy(host, &value, sizeof(U));
 }
@@ -174,7 +174,7 @@ struct GeneralPlace {
   u32 address;
 
   template <typename U>
-  __m128i Load() const {
+  [[gnu::always_inline]] __m128i Load() const {
     if constexpr (sizeof(U) == 8) return LoadBytes<U>(Guest::Flat(address));
     const s64 bias = MemoryInline::g_fullReadablePageBias[address >> 20];
     if (bias != 0) [[likely]]
@@ -182,7 +182,7 @@ struct GeneralPlace {
     return ToBytes(ByteSwap(MemoryInline::ReadFromMixedSlice<U>(address)));
   }
   template <typename U>
-  void Store(__m128i bytes) const {
+  [[gnu::always_inline]] void Store(__m128i bytes) const {
     if constexpr (sizeof(U) == 8) {
       if (Guest::IsPlainGroup(address, 7)) return StoreBytes<U>(Guest::Flat(address), bytes);
     } else {
@@ -199,7 +199,7 @@ struct StackPlace {
   u32 address;
 
   template <typename U>
-  u8* Host() const {
+  [[gnu::always_inline]] u8* Host() const {
     const s64 bias = MemoryInline::g_fullPageBias[address >> 20];
     if (bias != 0) [[likely]]
       return MemoryInline::HostFromBias(bias, address);
@@ -209,13 +209,13 @@ struct StackPlace {
                                                                            : nullptr;
   }
   template <typename U>
-  __m128i Load() const {
+  [[gnu::always_inline]] __m128i Load() const {
     if (const u8* host = Host<U>()) [[likely]]
       return LoadBytes<U>(host);
     return ToBytes(ByteSwap(MemoryInline::ReadResolvedFallback<U>(address)));
   }
   template <typename U>
-  void Store(__m128i bytes) const {
+  [[gnu::always_inline]] void Store(__m128i bytes) const {
     if (u8* host = Host<U>()) [[likely]]
       return StoreBytes<U>(host, bytes);
     MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
@@ -230,13 +230,13 @@ struct ResolvedPlace {
       : host(groupHost != nullptr ? groupHost + offset : nullptr), address(guestAddress) {}
 
   template <typename U>
-  __m128i Load() const {
+  [[gnu::always_inline]] __m128i Load() const {
     if (host != nullptr) [[likely]]
       return LoadBytes<U>(host);
     return ToBytes(ByteSwap(MemoryInline::ReadResolvedFallback<U>(address)));
   }
   template <typename U>
-  void Store(__m128i bytes) const {
+  [[gnu::always_inline]] void Store(__m128i bytes) const {
     if (host != nullptr) [[likely]]
       return StoreBytes<U>(host, bytes);
     MemoryInline::WriteResolvedFallback<U>(address, ByteSwap(FromBytes<U>(bytes)));
@@ -254,12 +254,12 @@ using Piece = std::conditional_t<
 
 // A load of one value leaves lane 0 empty for its 1.0.
 template <u32 kWidth>
-inline u64 LoadedPair(__m128 lanes) {
+[[gnu::always_inline]] inline u64 LoadedPair(__m128 lanes) {
   return FromLanes(lanes) | (kWidth == 0 ? 0 : std::bit_cast<u32>(1.0f));
 }
 
 template <u32 kWidth, typename Place>
-inline u64 LoadSingles(const Place& place) {
+[[gnu::always_inline]] inline u64 LoadSingles(const Place& place) {
   const __m128i bytes = place.template Load<Piece<u32, kWidth>>();
   const __m128 lanes = _mm_castsi128_ps(Shuffle(bytes, LaneControl<u32, kWidth>()));
   // A single value keeps its NaN as it is, a pair does not.
@@ -267,19 +267,19 @@ inline u64 LoadSingles(const Place& place) {
 }
 
 template <u32 kWidth, typename T, typename Place>
-inline u64 LoadIntegers(const Place& place, u32 scale) {
+[[gnu::always_inline]] inline u64 LoadIntegers(const Place& place, u32 scale) {
   const __m128i bytes = place.template Load<Piece<T, kWidth>>();
   return LoadedPair<kWidth>(Dequantize<T, kWidth>(bytes, scale));
 }
 
 template <u32 kWidth, typename Place>
-inline void StoreSingles(const Place& place, u64 value) {
+[[gnu::always_inline]] inline void StoreSingles(const Place& place, u64 value) {
   const __m128i lanes = _mm_castps_si128(StoredSingles(ToLanes(value)));
   place.template Store<Piece<u32, kWidth>>(Shuffle(lanes, MemoryControl<u32, kWidth>()));
 }
 
 template <u32 kWidth, typename T, typename Place>
-inline void StoreIntegers(const Place& place, u64 value, u32 scale) {
+[[gnu::always_inline]] inline void StoreIntegers(const Place& place, u64 value, u32 scale) {
   place.template Store<Piece<T, kWidth>>(Quantize<T, kWidth>(ToLanes(value), scale));
 }
 
@@ -387,59 +387,59 @@ void PPC_PsqStKnownResolvedFallback(u32 address, u64 value) {
 
 // ---- Single configurations by name. `scale` is the six-bit field.
 
-inline u64 PpcLoadSinglePsqFloatFastInline(u32 address) {
+[[gnu::always_inline]] inline u64 PpcLoadSinglePsqFloatFastInline(u32 address) {
   return Quantized::LoadSingles<1>(Quantized::GeneralPlace{address});
 }
-inline u64 PpcLoadPairPsqFloatStackInline(u32 address) {
+[[gnu::always_inline]] inline u64 PpcLoadPairPsqFloatStackInline(u32 address) {
   return Quantized::LoadSingles<0>(Quantized::StackPlace{address});
 }
-inline u64 PpcLoadSinglePsqFloatStackInline(u32 address) {
+[[gnu::always_inline]] inline u64 PpcLoadSinglePsqFloatStackInline(u32 address) {
   return Quantized::LoadSingles<1>(Quantized::StackPlace{address});
 }
-inline void PpcStorePairPsqFloatFastInline(u32 address, u64 value) {
+[[gnu::always_inline]] inline void PpcStorePairPsqFloatFastInline(u32 address, u64 value) {
   Quantized::StoreSingles<0>(Quantized::GeneralPlace{address}, value);
 }
-inline void PpcStoreSinglePsqFloatFastInline(u32 address, u64 value) {
+[[gnu::always_inline]] inline void PpcStoreSinglePsqFloatFastInline(u32 address, u64 value) {
   Quantized::StoreSingles<1>(Quantized::GeneralPlace{address}, value);
 }
-inline void PpcStorePairPsqFloatStackInline(u32 address, u64 value) {
+[[gnu::always_inline]] inline void PpcStorePairPsqFloatStackInline(u32 address, u64 value) {
   Quantized::StoreSingles<0>(Quantized::StackPlace{address}, value);
 }
-inline void PpcStoreSinglePsqFloatStackInline(u32 address, u64 value) {
+[[gnu::always_inline]] inline void PpcStoreSinglePsqFloatStackInline(u32 address, u64 value) {
   Quantized::StoreSingles<1>(Quantized::StackPlace{address}, value);
 }
 template <typename T>
-inline u64 PpcLoadPairPsqIntegerFastInline(u32 address, u32 scale) {
+[[gnu::always_inline]] inline u64 PpcLoadPairPsqIntegerFastInline(u32 address, u32 scale) {
   return Quantized::LoadIntegers<0, T>(Quantized::GeneralPlace{address}, scale);
 }
 template <typename T>
-inline u64 PpcLoadSinglePsqQuantizedFastInline(u32 address, u32 scale) {
+[[gnu::always_inline]] inline u64 PpcLoadSinglePsqQuantizedFastInline(u32 address, u32 scale) {
   return Quantized::LoadIntegers<1, T>(Quantized::GeneralPlace{address}, scale);
 }
 template <typename T>
-inline void PpcStorePairPsqQuantizedFastInline(u32 address, u64 value, u32 scale) {
+[[gnu::always_inline]] inline void PpcStorePairPsqQuantizedFastInline(u32 address, u64 value, u32 scale) {
   Quantized::StoreIntegers<0, T>(Quantized::GeneralPlace{address}, value, scale);
 }
 template <typename T>
-inline void PpcStoreSinglePsqQuantizedFastInline(u32 address, u64 value, u32 scale) {
+[[gnu::always_inline]] inline void PpcStoreSinglePsqQuantizedFastInline(u32 address, u64 value, u32 scale) {
   Quantized::StoreIntegers<1, T>(Quantized::GeneralPlace{address}, value, scale);
 }
 template <typename T>
-inline void PpcStorePairPsqQuantizedStackInline(u32 address, u64 value, u32 scale) {
+[[gnu::always_inline]] inline void PpcStorePairPsqQuantizedStackInline(u32 address, u64 value, u32 scale) {
   Quantized::StoreIntegers<0, T>(Quantized::StackPlace{address}, value, scale);
 }
 template <typename T>
-inline void PpcStoreSinglePsqQuantizedStackInline(u32 address, u64 value, u32 scale) {
+[[gnu::always_inline]] inline void PpcStoreSinglePsqQuantizedStackInline(u32 address, u64 value, u32 scale) {
   Quantized::StoreIntegers<1, T>(Quantized::StackPlace{address}, value, scale);
 }
 // Writes two elements that are quantised already. T is u8 or u16.
 template <typename T>
-inline void PpcWritePairPsqStackInline(u32 address, T first, T second) {
+[[gnu::always_inline]] inline void PpcWritePairPsqStackInline(u32 address, T first, T second) {
   using Pair = Quantized::Piece<T, 0>;
   const Pair elements = static_cast<Pair>((Pair{first} << (sizeof(T) * 8)) | second);
   Quantized::StackPlace{address}.Store<Pair>(Quantized::ToBytes(ByteSwap(elements)));
 }
-inline void PpcStorePairPsqU8Scale61Fallback(u32 address, u64 value) {
+[[gnu::always_inline]] inline void PpcStorePairPsqU8Scale61Fallback(u32 address, u64 value) {
   PpcStorePairPsqQuantizedFastInline<u8>(address, value, 61);
 }
 
@@ -448,28 +448,28 @@ inline void PpcStorePairPsqU8Scale61Fallback(u32 address, u64 value) {
 namespace Guest {
 
 template <u32 kWidth, u32 kIndex>
-inline u64 PsqLoad(u32 gqr, u32 address) {
+[[gnu::always_inline]] inline u64 PsqLoad(u32 gqr, u32 address) {
   if ((gqr >> 16 & 7) == 0) [[likely]] {
     return Quantized::LoadSingles<kWidth>(Quantized::GeneralPlace{address});
   }
   return PPC_PsqLGeneric<kWidth, kIndex>(gqr, address);
 }
 template <u32 kWidth, u32 kIndex>
-inline void PsqStore(u32 gqr, u32 address, u64 value) {
+[[gnu::always_inline]] inline void PsqStore(u32 gqr, u32 address, u64 value) {
   if ((gqr & 7) == 0) [[likely]] {
     return Quantized::StoreSingles<kWidth>(Quantized::GeneralPlace{address}, value);
   }
   PPC_PsqStGeneric<kWidth, kIndex>(gqr, address, value);
 }
 template <u32 kWidth, u32 kIndex>
-inline u64 PsqLoadStack(u32 gqr, u32 address) {
+[[gnu::always_inline]] inline u64 PsqLoadStack(u32 gqr, u32 address) {
   if ((gqr >> 16 & 7) == 0) [[likely]] {
     return Quantized::LoadSingles<kWidth>(Quantized::StackPlace{address});
   }
   return PPC_PsqLStackGeneric<kWidth, kIndex>(gqr, address);
 }
 template <u32 kWidth, u32 kIndex>
-inline void PsqStoreStack(u32 gqr, u32 address, u64 value) {
+[[gnu::always_inline]] inline void PsqStoreStack(u32 gqr, u32 address, u64 value) {
   if ((gqr & 7) == 0) [[likely]] {
     return Quantized::StoreSingles<kWidth>(Quantized::StackPlace{address}, value);
   }

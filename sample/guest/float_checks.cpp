@@ -31,5 +31,18 @@ G(80012010) {
 
   c->gqr[6] = 0x3D043D04;  // unsigned bytes, an eighth of the value
   Guest::PsqStore<0, 6>(c->gqr[6], scratch, PpcMakePair(20.0f, 2047.0f));
+  // What the compiler can't know after the next call.
+  SetFprDouble(*c, 1, 1 + 0x1p-30);
+  SetFprDouble(*c, 2, 1 + 0x1p-30);
+  SetFprDouble(*c, 3, 1 + 0x1p-29);
+  SetFprDouble(*c, 4, -(1 + 0x1p-29));
   Check(c, 0x20C, lhz(scratch), 0x02FF);
+
+  // The products lose their last bits, unless a compiler fuses these neighbours.
+  const f64 difference = FprDouble(*c, 1) * FprDouble(*c, 1) - FprDouble(*c, 3);
+  const f64 sum = FprDouble(*c, 2) * FprDouble(*c, 2) + FprDouble(*c, 4);
+  SetFprDouble(*c, 5, difference);
+  SetFprDouble(*c, 6, sum);
+  Check64(c, 0x20D, c->fpr[5], 0);
+  Check64(c, 0x20E, c->fpr[6], 0);
 }

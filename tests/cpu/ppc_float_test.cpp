@@ -3,6 +3,7 @@
 #include <limits>
 #include <random>
 
+#include "memory_inline.h"
 #include "ppc_helpers.h"
 
 namespace {
@@ -112,6 +113,52 @@ TEST_F(PpcFloat, NegativeMultiplySubtractRoundsOnce) {
     corrected += static_cast<f32>(-std::fma(f64{a}, f64{c}, -f64{b})) != expected;
   }
   EXPECT_GT(corrected, 0) << "no case needed the correction";
+}
+
+// Operands that the compiler knows to be singles take a way of their own. Both ways must agree on the
+// value and on what a store writes.
+class PpcKnownSingles : public PpcFloat {
+ protected:
+  template <typename Operation>
+  void Compare(const char* name, Operation operation) {
+    static const volatile u32 singles[] = {
+        0,          0x80000000, 1,          0x807FFFFF, 0x00800000, 0x80800001,  // about the denormals
+        0x1FFFFFFF, 0x20000001, 0x20000002, 0x9FFFFFFC,  // their products are almost 2^-126
+        0x33800000, 0x3F7FFFFF, 0x3F800000, 0xBF800001, 0x40400000, 0x7F7FFFFF,
+        0x7F800000, 0xFF800000, 0x7F800001, 0xFFC12345};
+    for (const bool ni : {false, true}) {
+      SetNi(ni);
+      for (const u32 a : singles) {
+        for (const u32 b : singles) {
+          for (const u32 c : singles) {
+            // Which of several NaNs survives is the compiler's choice.
+            if (IsNan(a) + IsNan(b) + IsNan(c) > 1) continue;
+            const f64 x = Widen(a), y = Widen(b), z = Widen(c);
+            const f64 known = operation(x, y, z);
+            const volatile f64 hiddenX = x, hiddenY = y, hiddenZ = z;
+            const volatile f64 unknown = operation(hiddenX, hiddenY, hiddenZ);
+            ASSERT_EQ(MemoryInline::SingleStoreBits(known), MemoryInline::SingleStoreBits(unknown))
+                << name << std::hex << " " << a << " " << b << " " << c << " ni=" << ni;
+            ASSERT_EQ(Bits(known), Bits(unknown)) << name;
+          }
+        }
+      }
+    }
+  }
+
+ private:
+  static bool IsNan(u32 single) { return (single & 0x7FFFFFFF) > 0x7F800000; }
+  static f64 Widen(u32 single) { return std::bit_cast<f32>(single); }
+};
+
+TEST_F(PpcKnownSingles, GiveTheSameBits) {
+  Compare("lfs", [](f64 a, f64, f64) __attribute__((always_inline)) { return a; });
+  Compare("frsp", [](f64 a, f64, f64) __attribute__((always_inline)) { return PpcFrspInline(a); });
+  Compare("fadds", [](f64 a, f64 b, f64) __attribute__((always_inline)) { return PpcFaddsInline(a, b); });
+  Compare("fsubs", [](f64 a, f64 b, f64) __attribute__((always_inline)) { return PpcFsubsInline(a, b); });
+  Compare("fmuls", [](f64 a, f64 b, f64) __attribute__((always_inline)) { return PpcFmulsInline(a, b); });
+  Compare("fdivs", [](f64 a, f64 b, f64) __attribute__((always_inline)) { return PpcFdivsInline(a, b); });
+  Compare("fnmsubs", [](f64 a, f64 b, f64 c) __attribute__((always_inline)) { return PpcFnmsubsInline(a, b, c); });
 }
 
 TEST_F(PpcFloat, ConvertsToInteger) {

@@ -136,7 +136,8 @@ u32 RequireInterruptedOsContext(const char* failure) {
   return context;
 }
 
-void PollFull(CpuContext* context, u32 target) {
+// Apart, so that the polls that do nothing save no registers for it.
+[[gnu::noinline]] void PollFull(CpuContext* context, u32 target) {
   if (!context || (context->msr & kMsrExternalInterrupts) == 0) return;
   const u32 control = MemoryKelvaneIpcPollControl();
   const bool ipcPending = IpcInterruptPending(control);
