@@ -6,6 +6,7 @@
 
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "ochre/core/config.h"
 #include "ochre/input/controller_mapping.h"
@@ -82,6 +83,18 @@ void SettlePort(GameController& controller) {
   }
 }
 
+// Whoever loses his port to a stronger claim gets one that is kept for nobody.
+void AssignPorts() {
+  std::vector<GameController*> seated;
+  for (auto& [id, controller] : g_GameControllers) {
+    if (player_index(controller) >= 0) seated.push_back(&controller);
+  }
+  apply_port_preferences();
+  for (GameController* controller : seated) {
+    if (player_index(*controller) < 0) ensure_player_index(*controller, true);
+  }
+}
+
 const GameController* Find(u32 joystick) {
   const auto found = g_GameControllers.find(joystick);
   return found != g_GameControllers.end() ? &found->second : nullptr;
@@ -125,9 +138,7 @@ s32 add_controller(u32 joystick) {
   GameController& controller =
       g_GameControllers.emplace(key, Describe(joystick, gamepad)).first->second;
   SettlePort(controller);
-  apply_port_preferences();
-  // SDL may have chosen a port that is kept for another controller.
-  if (player_index(controller) < 0) ensure_player_index(controller, true);
+  AssignPorts();
   return static_cast<s32>(key);
 }
 
@@ -136,7 +147,7 @@ void remove_controller(u32 joystick) {
   const auto removed = g_GameControllers.extract(joystick);
   if (removed.empty()) return;
   SDL_CloseGamepad(removed.mapped().gamepad);
-  apply_port_preferences();
+  AssignPorts();
 }
 
 bool refresh_controller(u32 joystick) {
@@ -144,7 +155,7 @@ bool refresh_controller(u32 joystick) {
   if (found == g_GameControllers.end()) return false;
   found->second.mappingLoaded = false;
   SettlePort(found->second);
-  apply_port_preferences();
+  AssignPorts();
   return true;
 }
 

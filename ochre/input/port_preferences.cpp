@@ -105,6 +105,7 @@ struct Candidate {
   s32 score;
   u32 port;
   u32 instance;
+  bool onlyModel;  // nothing but the model agrees
 };
 
 std::vector<Candidate> RankCandidates() {
@@ -115,7 +116,8 @@ std::vector<Candidate> RankCandidates() {
       const PortPreference& preference = g_portPreferences[port];
       if (preference.state != PortPreference::kOwned) continue;
       const s32 score = claim_strength(preference.owner, identity);
-      if (score > 0) candidates.push_back({score, port, id});
+      const bool onlyModel = score == 2 && preference.owner.serial.empty();
+      if (score > 0) candidates.push_back({score, port, id, onlyModel});
     }
   }
   std::sort(candidates.begin(), candidates.end(), [](const Candidate& a, const Candidate& b) {
@@ -212,9 +214,11 @@ void apply_port_preferences() {
   for (const Candidate& candidate : RankCandidates()) {
     const bool isSeated =
         std::find(seated.begin(), seated.end(), candidate.instance) != seated.end();
-    if (isSeated || std::exchange(portGiven[candidate.port], true)) continue;
-    seated.push_back(candidate.instance);
     GameController& controller = g_GameControllers.at(candidate.instance);
+    // Another player's pad of the same model stays where it is.
+    const bool staysWhereItIs = candidate.onlyModel && player_index(controller) >= 0;
+    if (isSeated || staysWhereItIs || std::exchange(portGiven[candidate.port], true)) continue;
+    seated.push_back(candidate.instance);
     set_player_index(controller, static_cast<s32>(candidate.port));
     if (candidate.score >= 2) {
       learnt |= Learn(g_portPreferences[candidate.port].owner, controller);

@@ -37,7 +37,8 @@ std::string format_port_preferences(const PortPreferences& preferences);
 s32 claim_strength(const ControllerIdentity& owner, const ControllerIdentity& controller);
 
 bool has_port_preference(u32 port);
-// Gives every port with a preference to the controller with the strongest claim.
+// Gives every port with a preference to the controller with the strongest claim. One that is merely
+// of the owner's model keeps a port without a preference. Some lose their port.
 void apply_port_preferences();
 // The port belongs to this controller from now on, or stays empty (null).
 void persist_controller_for_player(u32 port, const GameController* controller);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <list>
+#include <optional>
 #include <string>
 
 #include "ochre/core/config.h"
@@ -91,6 +92,42 @@ TEST(Controllers, KeepTheirPorts) {
   VirtualGamepad known(Named("D"));
   run.Poll();
   EXPECT_EQ(NamesByPort(), "D,-,X,-");
+}
+
+s32 PortOf(const VirtualGamepad& pad) {
+  for (s32 port = 0; port < 4; ++port) {
+    const s32 index = PADGetIndexForPort(port);
+    if (index >= 0 &&
+        SDL_GetGamepadID(PADGetSDLGamepadForIndex(static_cast<u32>(index))) == pad.id())
+      return port;
+  }
+  return -1;
+}
+
+TEST(Controllers, OfOneModelStayWithTheirPlayers) {
+  for (const u32 assigned : {0u, 1u}) {  // by hand; the other one never
+    TemporaryFolder folder;
+    {
+      ProgramRun run(folder.Path());
+      VirtualGamepad first, second;
+      run.Poll();
+      PADSetPortForIndex(assigned, assigned);
+    }
+    ProgramRun run(folder.Path());
+    std::optional<VirtualGamepad> first(std::in_place);
+    run.Poll();
+    VirtualGamepad second;
+    run.Poll();
+    EXPECT_EQ(PortOf(*first), 0) << assigned;
+    EXPECT_EQ(PortOf(second), 1) << assigned;
+    first.reset();  // its battery is empty
+    run.Poll();
+    EXPECT_EQ(PortOf(second), 1) << assigned;
+    first.emplace();
+    run.Poll();
+    EXPECT_EQ(PortOf(*first), 0) << assigned;
+    EXPECT_EQ(PortOf(second), 1) << assigned;
+  }
 }
 
 TEST(Controllers, ReadAsTheConsolesPad) {
