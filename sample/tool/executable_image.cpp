@@ -91,7 +91,7 @@ void WriteExecutableImage(FunctionList& list, const AssetPack& assets,
   source.Line("const char* const kVrkSetupVersion = \"\";\n");
   source.Line("const RuntimeProductDescriptor& RuntimeProduct::Active() {{");
   source.Line(
-      "  static constexpr RuntimeProductDescriptor descriptor{{0, \"Skelmar_3 PC\"}};\n  return "
+      "  static constexpr RuntimeProductDescriptor descriptor{{0, \"Lantern Garden\"}};\n  return "
       "descriptor;\n}}");
   source.Write();
 

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr const char* kTitle = "Skelmar_3 PC";
+constexpr const char* kTitle = "Lantern Garden";
 
 // Holds the keys of one direction each.
 class Steering {

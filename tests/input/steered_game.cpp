@@ -158,7 +158,7 @@ void LookAround(PlayerInput& hands) {
 
 void Play() {
   try {
-    PlayerInput hands("Skelmar_3 PC", 60);
+    PlayerInput hands("Lantern Garden", 60);
     hands.Focus(true);
     hands.MoveTo(214, 360);
     Say("the pointer follows the mouse", Points(-0.5f, 0.5f));

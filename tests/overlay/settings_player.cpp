@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr const char* kTitle = "Skelmar_3 PC";
+constexpr const char* kTitle = "Lantern Garden";
 constexpr const char* kPanel = "Options [F1]";
 
 void OnGameThread(const std::function<void()>& call) {

@@ -78,7 +78,8 @@ void StartFrontEndServices() {
   UpdateCheck::Start();
   const RuntimeUserConfig& config = RuntimeConfigFile::Get();
   if (!config.discord_enabled.Value()) return;
-  DiscordPresence::Initialize(config.client_id.Value(), "Drifmoor");
+  DiscordPresence::Initialize(config.client_id.Value(),
+                              std::string(RuntimeProduct::Active().displayName));
 }
 
 // The context stays current after this returns or throws, so that reports find the registers.
