@@ -88,6 +88,7 @@ size_t CountLines(const std::string& text, const std::string& start) {
 }
 
 TEST(StackProfiler, NamesTheFunctionsThatTakeTheTime) {
+  setenv("LC_ALL", "C", 1);
   const TemporaryFolder folder;
   std::thread busy(Work), sleeping(Sleep);
   while (g_busyThread == 0 || g_sleepingThread == 0) std::this_thread::yield();
@@ -99,7 +100,7 @@ TEST(StackProfiler, NamesTheFunctionsThatTakeTheTime) {
   g_stop = true;
   busy.join();
   sleeping.join();
-  EXPECT_NE(status.find(" muestras -> "), std::string::npos) << status;
+  EXPECT_NE(status.find(" samples -> "), std::string::npos) << status;
   EXPECT_TRUE(StackProfiler::SavedLast());
 
   const Profile profile = ReadProfile(folder / "profiles");
@@ -115,7 +116,8 @@ TEST(StackProfiler, NamesTheFunctionsThatTakeTheTime) {
   EXPECT_EQ(CountLines(profile.samples, "exe_size "), 1u);
 }
 
-TEST(StackProfiler, RefusesAThreadThatIsNone) {
+TEST(StackProfiler, RefusesAThreadThatIsNoneInThePlayersLanguage) {
+  setenv("LC_ALL", "es_ES.UTF-8", 1);
   const TemporaryFolder folder;
   ASSERT_TRUE(
       StackProfiler::Start({platform::CurrentThreadId(), 1}, 1, folder.Path(), CountNothing));

@@ -93,12 +93,22 @@ TEST(KeyBindings, ResetRestoresEveryDefault) {
 }
 
 TEST(KeyBindings, HaveNamesForThePlayer) {
-  const std::pair<u32, const char*> rows[] = {{0, "-"},
-                                              {SDL_SCANCODE_SPACE, "Space"},
-                                              {kMouse + 1, "Clic izquierdo"},
-                                              {kMouse + 3, "Clic derecho"},
-                                              {kMouse + 6, "Raton 6"}};
-  for (const auto& [code, name] : rows) EXPECT_EQ(BindingName(code), name) << code;
+  struct Row {
+    u32 code;
+    const char *english, *spanish;
+  };
+  constexpr Row kRows[] = {{0, "-", "-"},
+                           {SDL_SCANCODE_SPACE, "Space", "Space"},
+                           {kMouse + 1, "Left click", "Clic izquierdo"},
+                           {kMouse + 3, "Right click", "Clic derecho"},
+                           {kMouse + 6, "Mouse 6", "Raton 6"}};
+  for (const Row& row : kRows) {
+    setenv("LC_ALL", "en_GB.UTF-8", 1);
+    EXPECT_EQ(BindingName(row.code), row.english);
+    setenv("LC_ALL", "es_ES.UTF-8", 1);
+    EXPECT_EQ(BindingName(row.code), row.spanish);
+  }
+  setenv("LC_ALL", "C", 1);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 
 #include "config/config_places.h"
 #include "diagnostics/stack_profile_file.h"
+#include "platform/language.h"
 #include "platform/precise_sleep.h"
 #include "platform/processor_load.h"
 #include "platform/thread.h"
@@ -17,6 +18,11 @@ namespace fs = std::filesystem;
 
 namespace StackProfiler {
 namespace {
+
+// The status in the player's language.
+const char* InWords(const char* english, const char* spanish) {
+  return platform::UserReads("es") ? spanish : english;
+}
 
 struct Order {
   std::vector<u32> threads;
@@ -29,7 +35,7 @@ struct ProfilerState {
   std::atomic<bool> running{false};
   std::atomic<bool> savedLast{false};
   std::mutex mutex;
-  std::string status = "sin captura";  // under mutex
+  std::string status = InWords("none recorded", "sin captura");  // under mutex
 };
 // Never destroyed: nobody waits for a profile when the program ends.
 ProfilerState& State() {
@@ -66,7 +72,7 @@ void Record(Recording& recording, const Order& order) {
   const s64 busyBefore = platform::ThreadProcessorNanos(first);
   const s64 start = platform::SteadyNanos();
   const s64 end = start + static_cast<s64>(order.seconds * 1e9);
-  SetStatus("grabando...");
+  SetStatus(InWords("recording...", "grabando..."));
   s64 next = start;
   for (s64 now = start; now < end; now = platform::SteadyNanos()) {
     const u64 time = static_cast<u64>(now - start) / 1000;
@@ -97,7 +103,9 @@ fs::path FileName(const fs::path& folder, std::string_view suffix) {
 // Returns the status.
 std::string Run(const Order& order) {
   const auto runs = [](u32 thread) { return platform::ThreadProcessorNanos(thread) >= 0; };
-  if (!std::ranges::all_of(order.threads, runs)) return "no se pudo abrir el hilo";
+  if (!std::ranges::all_of(order.threads, runs)) {
+    return InWords("could not open the thread", "no se pudo abrir el hilo");
+  }
   Recording recording;
   recording.threads = order.threads;
   Record(recording, order);
@@ -110,10 +118,10 @@ std::string Run(const Order& order) {
   if (WriteSamples(recording, samples) || WriteFunctions(recording, functions)) {
     fs::remove(samples, ignored);  // half of it would mislead
     fs::remove(functions, ignored);
-    return "no se pudo escribir " + path;
+    return InWords("could not write ", "no se pudo escribir ") + path;
   }
   State().savedLast = true;
-  return fmt::format("{} muestras -> {}", recording.samples, path);
+  return fmt::format("{} {} -> {}", recording.samples, InWords("samples", "muestras"), path);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "config/user_config.h"
 #include "input/keyboard_mouse.h"
 #include "input/virtual_remote.h"
+#include "platform/language.h"
 
 using namespace KelvaneKeyBindings;
 
@@ -22,14 +23,15 @@ bool kelvaneBindingsLoaded = false;
 
 struct MouseButtonName {
   const char* inConfig;
-  const char* shown;
+  const char* english;
+  const char* spanish;
 };
 // SDL's buttons 1 to 5.
-constexpr MouseButtonName kMouseButtonNames[] = {{"Mouse Left", "Clic izquierdo"},
-                                                 {"Mouse Middle", "Clic central"},
-                                                 {"Mouse Right", "Clic derecho"},
-                                                 {"Mouse X1", "Raton X1"},
-                                                 {"Mouse X2", "Raton X2"}};
+constexpr MouseButtonName kMouseButtonNames[] = {{"Mouse Left", "Left click", "Clic izquierdo"},
+                                                 {"Mouse Middle", "Middle click", "Clic central"},
+                                                 {"Mouse Right", "Right click", "Clic derecho"},
+                                                 {"Mouse X1", "Mouse X1", "Raton X1"},
+                                                 {"Mouse X2", "Mouse X2", "Raton X2"}};
 
 const MouseButtonName* NameOfMouseButton(u32 button) {
   return button >= 1 && button <= std::size(kMouseButtonNames) ? &kMouseButtonNames[button - 1]
@@ -82,7 +84,9 @@ u32 BindableCode(const SDL_Event& event) {
   if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat) {
     return BelongsToOverlay(event.key.scancode) ? 0 : event.key.scancode;
   }
-  return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && !g_sparesMouse ? kMouseButton + event.button.button : 0;
+  return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && !g_sparesMouse
+             ? kMouseButton + event.button.button
+             : 0;
 }
 
 // Takes the code from all slots but one.
@@ -203,8 +207,11 @@ std::string BindingName(u32 code) {
   if (code == 0) return "-";
   if ((code & kMouseButton) == 0) return ConfigBindingName(code);
   const u32 button = code & 0xFF;
-  if (const MouseButtonName* name = NameOfMouseButton(button)) return name->shown;
-  return button == 0 ? "" : fmt::format("Raton {}", button);
+  const bool spanish = platform::UserReads("es");
+  if (const MouseButtonName* name = NameOfMouseButton(button)) {
+    return spanish ? name->spanish : name->english;
+  }
+  return button == 0 ? "" : fmt::format("{} {}", spanish ? "Raton" : "Mouse", button);
 }
 
 }  // namespace KelvaneKeyBindings
