@@ -2,10 +2,13 @@
 #include <algorithm>
 
 #include "audio/music_attenuation.h"
+#include "config/game_services.h"
 #include "drifmoor/audio/functions.h"
 #include "drifmoor/guest_field.h"
 
 namespace {
+
+[[maybe_unused]] const bool kUsed = GameServices::Use(GameService::SoundVolumes);
 
 constexpr u32 kPlayerBytes = 92;
 

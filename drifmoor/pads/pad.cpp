@@ -5,6 +5,7 @@
 
 #include <array>
 
+#include "config/game_services.h"
 #include "drifmoor/pads/functions.h"
 #include "guest_memory.h"
 #include "input/input_blocked.h"
@@ -13,6 +14,8 @@
 #include "input/wii_remote_input.h"
 
 namespace {
+
+[[maybe_unused]] const bool kUsed = GameServices::Use(GameService::Controllers);
 
 constexpr u32 kRecordBytes = 12;
 

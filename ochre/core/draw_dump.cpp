@@ -10,11 +10,13 @@
 #include <utility>
 
 #include "ochre.h"
+#include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
 
 namespace ochre::gfx::draw_dump {
 namespace {
 
+constexpr Module Log{"ochre"};
 constexpr u32 kNoFrame = ~0u;
 
 struct Burst {
@@ -33,6 +35,7 @@ struct CloseFile {
 // Under the GPU mutex.
 struct OpenDump {
   std::unique_ptr<std::FILE, CloseFile> file;
+  std::string path;
   u32 draws = 0;
   u32 copies = 0;
 };
@@ -46,9 +49,20 @@ std::string ArmedBase() {
 // Opened by the first line of the frame.
 std::FILE* File() {
   if (g_dump.file || !active()) return g_dump.file.get();
-  g_dump.file.reset(std::fopen((ArmedBase() + ".draws.txt").c_str(), "w"));
+  g_dump.path = ArmedBase() + ".draws.txt";
+  g_dump.file.reset(std::fopen(g_dump.path.c_str(), "w"));
   if (g_dump.file) std::fprintf(g_dump.file.get(), "frame %u\n", current_frame());
   return g_dump.file.get();
+}
+
+// Half a list would mislead.
+void Close() {
+  if (!g_dump.file) return;
+  const bool failed = std::ferror(g_dump.file.get()) != 0;
+  if (std::fclose(g_dump.file.release()) != 0 || failed) {
+    std::remove(g_dump.path.c_str());
+    Log.report(OCHRE_LOG_ERROR, "Failed to write the draws to '{}'", g_dump.path);
+  }
 }
 
 }  // namespace
@@ -77,6 +91,7 @@ std::optional<std::string> finish_frame(u32 frame) {
   const u32 armed = g_armedFrame;
   if (armed == kNoFrame || frame < armed) return std::nullopt;
   if (frame == armed) write(fmt::format("end draws={}\n", g_dump.draws));
+  Close();
   g_dump = {};
   const std::lock_guard lock(g_burst.mutex);
   std::string finished = g_burst.base;

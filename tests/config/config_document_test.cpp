@@ -117,6 +117,22 @@ TEST(ConfigDocument, ReportsOnlyAnUnknownGraphicsInterface) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
+TEST(ConfigDocument, ListsWhatItRefuses) {
+  const auto config = Parse(R"([video]
+msaa = "4"
+widescreen = false
+frame_interpolation_fps = 240
+[controller]
+a = 7
+expr_1_buttons_a = 4
+[controller.wii_accel_offsets]
+port_1 = [1, 2]
+)");
+  EXPECT_EQ(config->refused,
+            (std::vector<std::string>{"video.msaa", "controller.a", "controller.expr_1_buttons_a",
+                                      "controller.wii_accel_offsets.port_1"}));
+}
+
 TEST(ConfigDocument, ASyntaxErrorMeansDefaults) {
   const std::pair<const char*, const char*> cases[] = {
       {"[video]\nmsaa = 4\nwidescreen = maybe\n", "line 3 can't be read: widescreen = maybe"},

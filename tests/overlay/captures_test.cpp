@@ -81,6 +81,13 @@ TEST(Captures, ProfileIsRecordedWhenAskedFor) {
   EXPECT_TRUE(FindPanel("##profile_recording"));
 }
 
+TEST(Captures, ThePlayerHearsWhenNoneCouldBeWritten) {
+  WriteFile(Logs() / "captures", "no folder");
+  Tap(XK_F7);
+  EXPECT_TRUE(PassUntil([] { return FindPanel("##notices") != nullptr; }));
+  fs::remove(Logs() / "captures");
+}
+
 TEST(Captures, DrawsAreDumped) {
   const fs::path folder = Logs() / "captures";
   WriteFile(folder / "request", "");

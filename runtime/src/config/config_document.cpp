@@ -45,12 +45,16 @@ void ReadSettings(Config& config, const toml::value& document) {
   for (AnySetting* setting : config.all) {
     const toml::value* value = Find(document, setting->section, setting->key);
     if (!value) continue;
-    if (const auto data = ToData(*value)) setting->Read(*data);
+    const auto data = ToData(*value);
+    if (!data || !setting->Read(*data)) {
+      config.refused.push_back(fmt::format("{}.{}", setting->section, setting->key));
+    }
   }
   // An earlier version offered 240 images a second; its files mean the highest rate there is.
   const toml::value* rate = Find(document, "video", "frame_interpolation_fps");
   if (rate && rate->is_integer() && rate->as_integer() == 240) {
     config.frame_interpolation_fps.Read(s64{180});
+    std::erase(config.refused, "video.frame_interpolation_fps");
   }
   const toml::value* api = Find(document, "video", "graphics_api");
   if (api && api->is_string() && !config.graphics_api.Stored()) {
@@ -75,23 +79,29 @@ void ReadAccelerometerOffsets(Config& config, const toml::value& controller) {
   const toml::value* offsets = Find(controller, "wii_accel_offsets");
   if (!offsets || !offsets->is_table()) return;
   for (const auto& [remote, value] : offsets->as_table()) {
-    if (!value.is_array() || value.as_array().size() != 3) continue;
     std::array<f64, 3> axes{};
-    bool complete = true;
-    for (size_t i = 0; i < 3; ++i) {
+    bool complete = value.is_array() && value.as_array().size() == axes.size();
+    for (size_t i = 0; complete && i < axes.size(); ++i) {
       const auto number = Number(value.as_array()[i]);
-      complete = complete && number;
+      complete = number.has_value();
       axes[i] = number.value_or(0);
     }
-    if (complete) config.wii_accel_offsets[remote] = axes;
+    if (complete) {
+      config.wii_accel_offsets[remote] = axes;
+    } else {
+      config.refused.push_back("controller.wii_accel_offsets." + remote);
+    }
   }
 }
 
 void ReadControllerTables(Config& config, const toml::value& controller) {
   if (!controller.is_table()) return;
   for (const auto& [key, value] : controller.as_table()) {
-    if (key.starts_with("expr_") && value.is_string()) {
+    if (!key.starts_with("expr_")) continue;
+    if (value.is_string()) {
       config.controller_expressions[key] = value.as_string();
+    } else {
+      config.refused.push_back("controller." + key);
     }
   }
   ReadAccelerometerOffsets(config, controller);

@@ -182,12 +182,13 @@ void Setting<T>::Follow(std::function<void(const T&)> apply) {
 }
 
 template <typename T>
-void Setting<T>::Read(const Data& data) {
+bool Setting<T>::Read(const Data& data) {
   std::optional<T> value;
   Convert(data, value);
   if (value && !Accepts(*value)) value.reset();
   const std::lock_guard lock(mutex_);
   stored_ = std::move(value);
+  return stored_.has_value();
 }
 
 template <typename T>
@@ -196,8 +197,7 @@ std::string Setting<T>::NewFileText() const {
   if (terms_.example) return Commented(terms_.comment) + "# " + assignment + terms_.example + '\n';
   if (!terms_.listed) return {};
   const char* format = std::is_same_v<T, f32> ? "{:.1f}" : terms_.format;
-  const char* note =
-      terms_.effect == TakesEffect::Never ? "# Without effect in this version:\n" : "";
+  const char* note = Effect() == TakesEffect::Never ? "# Without effect in this version:\n" : "";
   return Commented(terms_.comment) + note + assignment + TomlText(terms_.fallback, format) + '\n';
 }
 
@@ -216,7 +216,7 @@ std::string Setting<T>::LogText() const {
 
 template <typename T>
 bool Setting<T>::IsSetInVain() const {
-  return terms_.effect == TakesEffect::Never && Configured() != terms_.fallback;
+  return Effect() == TakesEffect::Never && Configured() != terms_.fallback;
 }
 
 template class Setting<bool>;

@@ -15,6 +15,7 @@
 #include <variant>
 #include <vector>
 
+#include "config/game_services.h"
 #include "platform/types.h"
 
 class AnySetting;
@@ -36,12 +37,13 @@ struct SettingTerms {
   std::optional<std::pair<T, T>> range;  // both ends included
   bool clamps = false;                   // Set() moves a number into the range
   TakesEffect effect = TakesEffect::AtNextStart;
-  const char* variable = nullptr;  // of the environment: exactly "0" or "1" overrides the file
-  const char* format = "{}";       // how Set() writes a number
-  bool logged = false;             // in the log's line of loaded settings
-  bool listed = false;             // a new Config.toml holds the fallback,
-  const char* example = nullptr;   // or suggests this in a comment,
-  const char* comment = "";        // below this explanation
+  std::optional<GameService> service;  // no effect in a game that doesn't use this
+  const char* variable = nullptr;      // of the environment: exactly "0" or "1" overrides the file
+  const char* format = "{}";           // how Set() writes a number
+  bool logged = false;                 // in the log's line of loaded settings
+  bool listed = false;                 // a new Config.toml holds the fallback,
+  const char* example = nullptr;       // or suggests this in a comment,
+  const char* comment = "";            // below this explanation
 };
 
 // What reading and writing the whole file need of each setting.
@@ -63,8 +65,8 @@ class AnySetting {
   // "[section] key in <the file>", for texts that ask the player to set it.
   std::string Place() const;
 
-  // Takes what the file says. A value that isn't accepted leaves the setting unset.
-  virtual void Read(const Data& data) = 0;
+  // Takes what the file says. False: it isn't accepted, and the setting is unset.
+  virtual bool Read(const Data& data) = 0;
   // Its lines in a new Config.toml; empty: it isn't in there.
   virtual std::string NewFileText() const = 0;
   // " name=value" when the file sets it and it belongs into the log.
@@ -84,6 +86,7 @@ class Setting final : public AnySetting {
   const SettingTerms<T>& Terms() const { return terms_; }
   // Whoever follows a setting does it at once.
   TakesEffect Effect() const {
+    if (terms_.service && !GameServices::IsUsed(*terms_.service)) return TakesEffect::Never;
     return apply_ && terms_.effect != TakesEffect::Never ? TakesEffect::AtOnce : terms_.effect;
   }
 
@@ -104,7 +107,7 @@ class Setting final : public AnySetting {
   // Calls `apply` with the value: now, and after each Set(). A setting has one follower.
   void Follow(std::function<void(const T&)> apply);
 
-  void Read(const Data& data) override;
+  bool Read(const Data& data) override;
   std::string NewFileText() const override;
   std::string LogText() const override;
   bool IsSetInVain() const override;

@@ -41,6 +41,10 @@ void RuntimeConfigFile::LogLoadedConfig() {
     }
     line << '\n';
     std::cout << line.str() << std::flush;
+    for (const std::string& setting : config.refused) {
+      std::cerr << "[runtime-config] " << setting
+                << " is set to something that can't be used; the default holds" << std::endl;
+    }
     return true;
   }();
   (void)s_logged;

@@ -112,8 +112,11 @@ struct RuntimeUserConfig {
        .listed = true,
        .comment = "Sharpening (0.0 none .. 1.0 strong) applied to upscaled textures."}};
   // One can be switched off: the game's bloom.
-  Setting<u32> disabled_post_processing_paths{
-      video, {.key = "disabled_post_processing_paths", .choices = {0, 0x10}, .format = "0x{:X}"}};
+  Setting<u32> disabled_post_processing_paths{video,
+                                              {.key = "disabled_post_processing_paths",
+                                               .choices = {0, 0x10},
+                                               .service = GameService::PostProcessing,
+                                               .format = "0x{:X}"}};
   // While either is unset the system chooses the place.
   Setting<s32> window_x{video, {.key = "window_x"}};
   Setting<s32> window_y{video, {.key = "window_y"}};
@@ -131,39 +134,40 @@ struct RuntimeUserConfig {
                        .clamps = true,
                        .logged = true,
                        .listed = true}};
-  // The game mixes its own sound, which the next five would have to reach into.
+  // A game that mixes its own sound doesn't ask for the next five.
   Setting<f32> music_volume{audio,
                             {.key = "music_volume",
                              .fallback = 1,
                              .range = kVolume,
                              .clamps = true,
-                             .effect = TakesEffect::Never,
+                             .service = GameService::SoundVolumes,
                              .listed = true}};
   Setting<f32> sound_effects_volume{audio,
                                     {.key = "sound_effects_volume",
                                      .fallback = 1,
                                      .range = kVolume,
                                      .clamps = true,
-                                     .effect = TakesEffect::Never,
+                                     .service = GameService::SoundVolumes,
                                      .listed = true}};
   Setting<f32> ui_volume{audio,
                          {.key = "ui_volume",
                           .fallback = 1,
                           .range = kVolume,
                           .clamps = true,
-                          .effect = TakesEffect::Never,
+                          .service = GameService::SoundVolumes,
                           .listed = true}};
   Setting<f32> voices_volume{audio,
                              {.key = "voices_volume",
                               .fallback = 1,
                               .range = kVolume,
                               .clamps = true,
-                              .effect = TakesEffect::Never,
+                              .service = GameService::SoundVolumes,
                               .listed = true}};
   Setting<bool> muted{audio, {.key = "muted", .logged = true, .listed = true}};
-  Setting<bool> attenuate_music_when_media_plays{
-      audio,
-      {.key = "attenuate_music_when_media_plays", .effect = TakesEffect::Never, .listed = true}};
+  Setting<bool> attenuate_music_when_media_plays{audio,
+                                                 {.key = "attenuate_music_when_media_plays",
+                                                  .service = GameService::SoundVolumes,
+                                                  .listed = true}};
   Setting<bool> mix_worker{
       audio,
       {.key = "mix_worker",
@@ -259,25 +263,26 @@ struct RuntimeUserConfig {
                                       .variable = "OXBARROW_KELVANE_WIIMOTE_BATTERY_FULL"}};
 
   SettingSection controller{all, "controller"};
-  Setting<bool> rumble{controller, {.key = "rumble", .fallback = true}};
+  Setting<bool> rumble{controller,
+                       {.key = "rumble", .fallback = true, .service = GameService::Controllers}};
   Setting<bool> wii_remotes{controller, {.key = "wii_remotes", .fallback = true}};
   Setting<bool> wii_continuous_scan{controller,
                                     {.key = "wii_continuous_scan", .effect = TakesEffect::AtOnce}};
   Setting<bool> wii_accel_trace{controller, {.key = "wii_accel_trace"}};
   // A console controller's buttons as the player assigned them; empty: the usual way
   std::array<Setting<std::string>, 12> controller_buttons{{
-      {controller, {.key = "a"}},
-      {controller, {.key = "b"}},
-      {controller, {.key = "x"}},
-      {controller, {.key = "y"}},
-      {controller, {.key = "start"}},
-      {controller, {.key = "z"}},
-      {controller, {.key = "l"}},
-      {controller, {.key = "r"}},
-      {controller, {.key = "up"}},
-      {controller, {.key = "down"}},
-      {controller, {.key = "left"}},
-      {controller, {.key = "right"}},
+      {controller, {.key = "a", .service = GameService::Controllers}},
+      {controller, {.key = "b", .service = GameService::Controllers}},
+      {controller, {.key = "x", .service = GameService::Controllers}},
+      {controller, {.key = "y", .service = GameService::Controllers}},
+      {controller, {.key = "start", .service = GameService::Controllers}},
+      {controller, {.key = "z", .service = GameService::Controllers}},
+      {controller, {.key = "l", .service = GameService::Controllers}},
+      {controller, {.key = "r", .service = GameService::Controllers}},
+      {controller, {.key = "up", .service = GameService::Controllers}},
+      {controller, {.key = "down", .service = GameService::Controllers}},
+      {controller, {.key = "left", .service = GameService::Controllers}},
+      {controller, {.key = "right", .service = GameService::Controllers}},
   }};
 
   SettingSection network{all, "network"};
@@ -294,9 +299,9 @@ struct RuntimeUserConfig {
        .comment = "Rich Presence talks only to a locally-running Discord client.\n"
                   "Tinselback supplies its official app ID automatically. Set this\n"
                   "to Oxbarrow's Discord application ID for basic base-game presence."}};
-  Setting<std::string> client_id{
-      discord,
-      {.key = "client_id", .fallback = "1000000000000000000", .example = "\"123456789012345678\""}};
+  // None is registered for this program: without one nothing is announced but what the game says.
+  Setting<std::string> client_id{discord,
+                                 {.key = "client_id", .example = "\"123456789012345678\""}};
 
   SettingSection paths{all, "paths"};
   // As written; config_places.h and disc_places.h tell what they mean.
@@ -321,6 +326,8 @@ struct RuntimeUserConfig {
   std::map<std::string, std::array<f64, 3>> wii_accel_offsets;
   // [controller] keys that begin with "expr_"
   std::map<std::string, std::string> controller_expressions;
+  // What the file sets to something that isn't accepted, as "video.msaa": the defaults hold.
+  std::vector<std::string> refused;
   // [controller] still has a calibration that all remotes shared, of an earlier version.
   bool legacy_wii_accel_offset = false;
 };

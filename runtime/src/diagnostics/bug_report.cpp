@@ -34,6 +34,7 @@ using RuntimeConfigFile::PathToUtf8;
 
 struct ReportState {
   std::atomic<bool> busy{false};
+  std::atomic<bool> savedLast{false};
   std::mutex mutex;
   std::string status;  // under mutex
 };
@@ -121,15 +122,6 @@ std::string PngFromBitmap(std::string_view file) {
   return EncodePng(pixels, width, height, 3);
 }
 
-// The renderer can't tell why no picture came.
-void CheckSpaceForPicture(const fs::path& file) {
-  constexpr u64 kLargePicture = 32 << 20;
-  std::error_code error;
-  const fs::space_info space = fs::space(file.parent_path(), error);
-  if (error || space.available >= kLargePicture) return;
-  Check(std::make_error_code(std::errc::no_space_on_device), file);
-}
-
 // False: no picture came, say because the window isn't drawn.
 bool SaveScreenshot(const fs::path& folder, void (*captureFrame)(const char* path)) {
   constexpr s64 kPatience = 4'000'000'000, kPoll = 60'000'000;
@@ -140,7 +132,7 @@ bool SaveScreenshot(const fs::path& folder, void (*captureFrame)(const char* pat
   const s64 giveUp = platform::SteadyNanos() + kPatience;
   while (!fs::exists(bitmap, error)) {
     if (platform::SteadyNanos() >= giveUp) {
-      CheckSpaceForPicture(bitmap);
+      Check(ObstacleForPicture(bitmap), bitmap);
       return false;
     }
     platform::SleepUntil(platform::SteadyNanos() + kPoll);
@@ -307,8 +299,10 @@ void Write(const Report& report) {
 
 void Work(Report report) {
   platform::NameCurrentThread("Bug report");
+  State().savedLast = false;
   try {
     Write(report);
+    State().savedLast = true;
   } catch (const Incomplete& incomplete) {
     SetStatus(incomplete.status);
   } catch (const std::exception& error) {
@@ -329,11 +323,22 @@ void Create(std::string_view trigger, Sources sources) {
   std::thread(Work, std::move(report)).detach();
 }
 
+bool IsWriting() { return State().busy; }
+bool SavedLast() { return State().savedLast; }
+
 std::string Status() {
   const std::lock_guard lock(State().mutex);
   return State().status;
 }
 
 std::string Directory() { return PathToUtf8(Root()); }
+
+std::error_code ObstacleForPicture(const fs::path& file) {
+  constexpr u64 kLargePicture = 32 << 20;
+  std::error_code error;
+  const fs::space_info space = fs::space(file.parent_path(), error);
+  if (error || space.available >= kLargePicture) return error;
+  return std::make_error_code(std::errc::no_space_on_device);
+}
 
 }  // namespace BugReport

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 namespace BugReport {
 
@@ -24,7 +25,13 @@ struct Sources {
 
 // Does nothing while a report is being written. Any thread.
 void Create(std::string_view trigger, Sources sources);
+bool IsWriting();
+bool SavedLast();         // the last report holds all there is
 std::string Status();     // empty before the first report
 std::string Directory();  // of all reports
+
+// What kept the renderer from writing this picture, which it can't tell itself. Success: nothing is
+// known.
+std::error_code ObstacleForPicture(const std::filesystem::path& file);
 
 }  // namespace BugReport

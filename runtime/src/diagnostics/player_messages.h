@@ -1,5 +1,5 @@
-// What the player must read in the picture, told by rooms that stand below it. The overlay shows
-// one after the other (overlay/notices.h); whoever tells also writes it to the log, where it stays.
+// What the player must read in the picture, told by rooms that stand below it. The overlay shows it
+// for half a minute (overlay/notices.h); whoever tells also writes it to the log, where it stays.
 // Any thread.
 #pragma once
 

@@ -17,6 +17,7 @@
 #include "ios/nand_root.h"
 #include "ios/title_identity.h"
 #include "ochre.h"
+#include "overlay/notices.h"
 #include "overlay/options_panel.h"
 #include "overlay/update_check.h"
 #include "platform/precise_sleep.h"
@@ -89,6 +90,51 @@ void PollTestReport() {
   CreateBugReport("test");
 }
 
+// ---- What became of it, for the player
+
+// The last picture of a dump under way; empty: none is.
+struct AwaitedDump {
+  fs::path picture;
+  u32 frames = 0;
+  s64 giveUp = 0;  // steady clock
+};
+AwaitedDump g_awaitedDump;
+bool g_reportAwaited = false;
+
+void FollowDump() {
+  if (g_awaitedDump.picture.empty()) return;
+  const fs::path& picture = g_awaitedDump.picture;
+  const std::string path = RuntimeConfigFile::PathToUtf8(picture);
+  std::error_code error;
+  // The picture comes last.
+  if (fs::exists(picture, error)) {
+    if (fs::exists(fs::path(picture).replace_extension(".draws.txt"), error)) {
+      const u32 frames = g_awaitedDump.frames;
+      ShowNotice(NoticeAbout::DrawDump,
+                 frames == 1 ? "Frame captured: " + path
+                             : fmt::format("{} frames captured in {}", frames,
+                                           RuntimeConfigFile::PathToUtf8(picture.parent_path())));
+    } else {
+      ShowProblem(NoticeAbout::DrawDump, "Could not write the list of draws beside " + path);
+    }
+  } else if (platform::SteadyNanos() >= g_awaitedDump.giveUp) {
+    const std::error_code obstacle = BugReport::ObstacleForPicture(picture);
+    ShowProblem(NoticeAbout::DrawDump,
+                fmt::format("Could not create {}{}", path,
+                            obstacle ? ": " + obstacle.message() : std::string()));
+  } else {
+    return;
+  }
+  g_awaitedDump = {};
+}
+
+void FollowReport() {
+  if (!g_reportAwaited || BugReport::IsWriting()) return;
+  g_reportAwaited = false;
+  BugReport::SavedLast() ? ShowNotice(NoticeAbout::BugReport, BugReport::Status())
+                         : ShowProblem(NoticeAbout::BugReport, BugReport::Status());
+}
+
 std::string DescribeDisplay() {
   const SDL_DisplayMode* mode = SDL_GetDesktopDisplayMode(SDL_GetPrimaryDisplay());
   return mode ? fmt::format("{}x{}", mode->w, mode->h) : "";
@@ -120,6 +166,8 @@ void RequestDrawDump(const char* trigger, u32 frames) {
   } else {
     ochre_request_draw_dump_burst(base.c_str(), frames);
   }
+  const std::string last = frames < 2 ? ".bmp" : fmt::format("_f{}.bmp", frames - 1);
+  g_awaitedDump = {base + last, frames, platform::SteadyNanos() + 5 * kSecond};
   std::cerr << fmt::format("[runtime-config] [draw-dump] trigger={} base={} frames={}", trigger,
                            base, frames)
             << std::endl;
@@ -136,6 +184,8 @@ void CreateBugReport(const char* trigger) {
                 .saveFolder = RuntimeNandPath::DiscoverNandRootPath() /
                               fs::path(TitleDataFolder()).relative_path(),
                 .captureFrame = [](const char* path) { ochre_request_frame_capture(0, path); }});
+  g_reportAwaited = true;
+  ShowNotice(NoticeAbout::BugReport, BugReport::Status());
 }
 
 void PollCaptureRequests() {
@@ -143,6 +193,8 @@ void PollCaptureRequests() {
   profile.Poll();
   PollRequestFile();
   PollTestReport();
+  FollowDump();
+  FollowReport();
 }
 
 }  // namespace settings_overlay

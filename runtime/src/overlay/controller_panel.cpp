@@ -82,7 +82,8 @@ void ApplyWasdPreset(int port) {
 // True while the port listens to the keyboard.
 bool DrawKeyboardSwitch(int port) {
   const bool active = !Slots(PADGetKeyButtonBindings, port).empty();
-  if (!SwitchRow({"Keyboard and mouse"}, active)) return active;
+  const char* label = GameHearsPads() ? "Keyboard and mouse" : "Keyboard and mouse as a pad";
+  if (!SwitchRow({label, nullptr, WhetherHeard()}, active)) return active;
   PADSetKeyboardActive(static_cast<u32>(port), !active);
   PADSerializeMappings();
   if (active) return false;
@@ -97,7 +98,7 @@ bool DrawKeyboardSwitch(int port) {
 void DrawKeyboardBindings(int port) {
   Note("Replaces the gamepad on this port. F10 opens settings.");
   if (ButtonRow("Use WASD + mouse preset")) ApplyWasdPreset(port);
-  Heading("Button mapping");
+  Heading("Button mapping", WhetherHeard());
   int id = 0;
   for (const PADKeyButtonBinding& binding : Slots(PADGetKeyButtonBindings, port)) {
     ImGui::PushID(id++);
@@ -105,7 +106,7 @@ void DrawKeyboardBindings(int port) {
                    binding.padButton);
     ImGui::PopID();
   }
-  Heading("Stick and trigger mapping");
+  Heading("Stick and trigger mapping", WhetherHeard());
   for (const PADKeyAxisBinding& binding : Slots(PADGetKeyAxisBindings, port)) {
     const char* direction = PADGetAxisDirectionLabel(binding.padAxis);
     const std::string label =
@@ -202,7 +203,7 @@ void RestoreDefaults(int port) {
 }
 
 void DrawPresets(int port) {
-  Heading("Presets");
+  Heading("Presets", WhetherHeard());
   if (ImGui::Button("GameCube")) RestoreDefaults(port);
   ImGui::SameLine();
   if (ImGui::Button("Classic Controller Pro")) ApplyPreset(port, kClassicProPreset);
@@ -271,11 +272,12 @@ void DrawButtonRow(int port, size_t row, PADButtonMapping& primary, PADButtonMap
 }
 
 void DrawButtons(int port) {
-  Heading("Button mapping");
+  Heading("Button mapping", WhetherHeard());
   Note(
       "LT / L2 = left trigger. RT / R2 = right trigger.\n"
       "LB / L1 = left shoulder. RB / R1 = right shoulder.\n"
-      "Click a binding, then press an input. No input for 10 seconds clears it.");
+      "Click a binding, then press an input. No input for 10 seconds clears it.\n"
+      "The buttons hold for the controllers of all ports.");
   const auto primary = Slots(PADGetButtonMappings, port);
   const auto alternate = Slots(PADGetAltButtonMappings, port);
   for (size_t row = 0; row < kGameCubeButtons.size(); ++row) {
@@ -306,7 +308,17 @@ void DrawController(int port) {
 
 }  // namespace
 
+bool GameHearsPads() { return GameServices::IsUsed(GameService::Controllers); }
+const char* WhetherHeard() { return GameHearsPads() ? "" : kNotInThisVersion; }
+
 void DrawControllerSettings() {
+  if (!GameHearsPads()) {
+    Warning(fmt::format(
+        "This game is played with keyboard and mouse: F1 > Controls has its keys. It doesn't hear "
+        "gamepads and real remotes, nor what is set here {}.",
+        kNotInThisVersion));
+    ImGui::Separator();
+  }
   for (int port = 0; port < static_cast<int>(kPadPorts); ++port) {
     if (port > 0) ImGui::SameLine();
     ImGui::RadioButton(fmt::format("Port {}", port + 1).c_str(), &g_controllerPort, port);

@@ -5,6 +5,13 @@
 namespace settings_overlay {
 
 void DrawControllerSettings();
+// In each pass, after the windows: the text that was being written when the menu closed counts.
+void EndHiddenExpression();
+
+// Whether the game hears gamepads and real remotes, and what stands behind the settings that are
+// for nothing else: empty when it does.
+bool GameHearsPads();
+const char* WhetherHeard();
 
 // ---- Its parts with a file of their own
 

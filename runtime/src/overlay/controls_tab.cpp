@@ -4,6 +4,7 @@
 #include "input/mouse_look.h"
 #include "overlay/action_keys.h"
 #include "overlay/appearance.h"
+#include "overlay/controller_panel.h"
 #include "overlay/mouse_look_hint.h"
 #include "overlay/options_panel.h"
 #include "overlay/overlay_windows.h"
@@ -15,10 +16,21 @@ namespace {
 void DrawModes() {
   Draw(Switch{.label = "Keyboard and mouse mode (virtual Wii Remote + Nunchuk)",
               .setting = &RuntimeUserConfig::keyboard_mouse});
-  Note(fmt::format(
-      "Off: play with a real Wii Remote paired over Bluetooth (F10 > Controller "
-      "settings). Active now: {}.",
-      RuntimeConfigFile::KelvaneKeyboardMouseMode() ? "keyboard and mouse" : "Wii Remote"));
+  const bool hearsRemotes = GameHearsPads();
+  const char* active = RuntimeConfigFile::KelvaneKeyboardMouseMode() ? "keyboard and mouse"
+                       : hearsRemotes                                ? "Wii Remote"
+                                                                     : "nothing";
+  if (hearsRemotes) {
+    Note(fmt::format(
+        "Off: play with a real Wii Remote paired over Bluetooth (F10 > Controller settings). "
+        "Active now: {}.",
+        active));
+  } else {
+    Warning(fmt::format(
+        "Off: the game has no controls at all. It doesn't hear real Wii Remotes {}. Active now: "
+        "{}.",
+        kNotInThisVersion, active));
+  }
   Draw(Switch{.label = "Hide the mouse cursor while playing",
               .setting = &RuntimeUserConfig::hide_cursor,
               .note = "It comes back while F1 or F10 is open."});

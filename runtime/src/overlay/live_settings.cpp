@@ -2,16 +2,20 @@
 // changes it.
 #include <SDL3/SDL_gamepad.h>
 #include <SDL3/SDL_timer.h>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "audio/audio_backend.h"
 #include "audio/ax_dsp_hle.h"
 #include "audio/music_attenuation.h"
+#include "config/config_file.h"
 #include "config/user_config.h"
 #include "input/input_blocked.h"
 #include "input/pad_bindings.h"
 #include "input/pad_rumble.h"
 #include "overlay/configured_buttons.h"
 #include "overlay/gamepad_database.h"
+#include "overlay/notices.h"
 #include "overlay/options_panel.h"
 #include "overlay/picture_settings.h"
 #include "overlay/settings_overlay.h"
@@ -39,6 +43,21 @@ void FollowSoundSettings() {
   settings.mix_worker.Follow(AxDspHle::SetMixWorkerEnabled);
 }
 
+void ReportConfigFile() {
+  const std::string& error = RuntimeConfigFile::ErrorInConfigFile();
+  if (!error.empty()) {
+    ShowProblem(NoticeAbout::ConfigFile,
+                "Config.toml has an error: the defaults hold, and changes are not kept.\n" + error);
+  }
+  const std::vector<std::string>& refused = RuntimeConfigFile::Get().refused;
+  if (!refused.empty()) {
+    ShowProblem(NoticeAbout::ConfigFile,
+                fmt::format("Config.toml sets these to something that can't be used, so their "
+                            "defaults hold: {}",
+                            fmt::join(refused, ", ")));
+  }
+}
+
 }  // namespace
 
 void InitializeRuntimeSettings() {
@@ -48,10 +67,15 @@ void InitializeRuntimeSettings() {
   });
   InputBindings::Reload();
   controller_mapping_wizard::LoadPersistedMappings();
+  // They hold for the controllers of all ports.
+  for (Setting<std::string>& button : RuntimeConfigFile::Get().controller_buttons) {
+    button.Follow([](const std::string&) { ForgetConfiguredControllers(); });
+  }
   ApplyConfiguredMappings();
   FollowSoundSettings();
   FollowPictureSettings();
   OpenRequestedTab();
+  ReportConfigFile();
   PADBlockInput(false);
   InputBindings::SetInputBlocked(false);
 }

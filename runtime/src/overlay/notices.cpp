@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "config/config_file.h"
+#include <utility>
+#include <vector>
+
 #include "config/user_config.h"
 #include "diagnostics/player_messages.h"
 #include "embedded_image.h"
@@ -44,42 +46,47 @@ void DrawFrameRate() {
   }
 }
 
-constexpr s64 kShownFor = 30'000'000'000;
+constexpr s64 kSecond = 1'000'000'000;
+constexpr s64 kShownFor = 30 * kSecond;
 
-// For half a minute from the first picture on.
-bool ReportsConfigError() {
-  if (RuntimeConfigFile::ErrorInConfigFile().empty()) return false;
-  static const s64 firstSeen = platform::SteadyNanos();
-  return platform::SteadyNanos() - firstSeen <= kShownFor;
+struct Notice {
+  NoticeAbout about;
+  std::string text;
+  bool problem;
+  s64 firstSeen = 0;  // steady clock; 0: not yet
+
+  bool IsOver() {
+    const s64 now = platform::SteadyNanos();
+    if (firstSeen == 0) firstSeen = now;
+    return now - firstSeen > (problem ? kShownFor : 10 * kSecond);
+  }
+};
+std::vector<Notice> g_notices;  // the newest last
+
+void Show(Notice notice) {
+  std::erase_if(g_notices, [&](const Notice& old) { return old.about == notice.about; });
+  g_notices.push_back(std::move(notice));
 }
 
-void DrawConfigError() {
-  if (!ReportsConfigError()) return;
+bool HasCurrentNotices() {
+  while (auto message = TakePlayerMessage()) {
+    g_notices.push_back({NoticeAbout::Other, std::move(*message), true});
+  }
+  std::erase_if(g_notices, [](Notice& notice) { return notice.IsOver(); });
+  return !g_notices.empty();
+}
+
+void DrawCurrentNotices() {
+  if (!HasCurrentNotices()) return;
   const ImVec2 display = ImGui::GetIO().DisplaySize;
-  const NoticeWindow window("##config_error", {kMargin, display.y - kMargin}, {0, 1}, 0.75f);
-  ImGui::TextColored(colors::kSlow,
-                     "Config.toml has an error: the defaults hold, and changes are not kept.");
-  ImGui::TextUnformatted(RuntimeConfigFile::ErrorInConfigFile().c_str());
-}
-
-// The message that is on now, for half a minute; empty: none.
-const std::string& CurrentMessage() {
-  static std::string& message = *new std::string;
-  static s64 firstSeen = 0;
-  const s64 now = platform::SteadyNanos();
-  if (!message.empty() && now - firstSeen <= kShownFor) return message;
-  message = TakePlayerMessage().value_or("");
-  firstSeen = now;
-  return message;
-}
-
-void DrawMessage() {
-  if (CurrentMessage().empty()) return;
-  const ImVec2 display = ImGui::GetIO().DisplaySize;
-  const f32 below = Top() + 2 * ImGui::GetFrameHeight();  // the other notices of the upper edge
-  const NoticeWindow window("##message", {display.x / 2, below}, {0.5f, 0}, 0.75f);
-  ImGui::PushTextWrapPos(display.x - 4 * kMargin);  // paths are long
-  ImGui::TextColored(colors::kSlow, "%s", CurrentMessage().c_str());
+  const NoticeWindow window("##notices", {kMargin, display.y - kMargin}, {0, 1}, 0.75f);
+  ImGui::PushTextWrapPos(display.x - 2 * kMargin - Em());  // many end with a long path
+  for (const Notice& notice : g_notices) {
+    const ImVec4 color = notice.problem ? colors::kSlow : ImGui::GetStyleColorVec4(ImGuiCol_Text);
+    ImGui::PushStyleColor(ImGuiCol_Text, color);
+    ImGui::TextUnformatted(notice.text.c_str());
+    ImGui::PopStyleColor();
+  }
   ImGui::PopTextWrapPos();
 }
 
@@ -121,15 +128,17 @@ NoticeWindow::NoticeWindow(const char* name, ImVec2 at, ImVec2 pivot, f32 backgr
 
 bool HasNotices() {
   return RuntimeConfigFile::Get().show_fps.Value() || ochre_get_queued_pipeline_count() != 0 ||
-         AnnouncesUpdate() || ReportsConfigError() || !CurrentMessage().empty();
+         AnnouncesUpdate() || HasCurrentNotices();
 }
 
 void DrawNotices() {
   DrawShaderCompilation();
   DrawFrameRate();
   DrawUpdate();
-  DrawConfigError();
-  DrawMessage();
+  DrawCurrentNotices();
 }
+
+void ShowNotice(NoticeAbout about, std::string text) { Show({about, std::move(text), false}); }
+void ShowProblem(NoticeAbout about, std::string text) { Show({about, std::move(text), true}); }
 
 }  // namespace settings_overlay

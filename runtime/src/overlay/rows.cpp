@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <utility>
 
 #include "overlay/appearance.h"
@@ -103,6 +104,14 @@ T Shown(const Setting<T>& setting, bool labelSaysWhen) {
   return waits ? setting.Configured() : setting.Value();
 }
 
+void DrawWrapped(std::string_view text, const ImVec4& color) {
+  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + Width());
+  ImGui::PushStyleColor(ImGuiCol_Text, color);
+  ImGui::TextUnformatted(text.data(), text.data() + text.size());
+  ImGui::PopStyleColor();
+  ImGui::PopTextWrapPos();
+}
+
 void NoteIfAny(const char* note) {
   if (note) Note(note);
 }
@@ -179,17 +188,15 @@ bool ButtonRow(const char* label) {
 }
 
 void Note(std::string_view text) {
-  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + Width());
-  ImGui::PushStyleColor(ImGuiCol_Text, ImGui::GetStyleColorVec4(ImGuiCol_TextDisabled));
-  ImGui::TextUnformatted(text.data(), text.data() + text.size());
-  ImGui::PopStyleColor();
-  ImGui::PopTextWrapPos();
+  DrawWrapped(text, ImGui::GetStyleColorVec4(ImGuiCol_TextDisabled));
 }
 
-void Heading(const char* text) {
+void Warning(std::string_view text) { DrawWrapped(text, colors::kProblem); }
+
+void Heading(const char* text, const char* suffix) {
   ImGui::Dummy({0, Em(0.2f)});
   ImGui::PushStyleColor(ImGuiCol_Text, colors::kAccent);
-  ImGui::SeparatorText(text);
+  ImGui::SeparatorText((std::string(text) + (*suffix ? " " : "") + suffix).c_str());
   ImGui::PopStyleColor();
 }
 

@@ -32,8 +32,9 @@ bool SliderRow(const Line& line, f32& value, f32 low, f32 high, const char* form
 bool ValueRow(const Line& line, const char* value);
 bool ButtonRow(const char* label);
 
-void Note(std::string_view text);  // grey, wrapped
-void Heading(const char* text);    // starts a group
+void Note(std::string_view text);                         // grey, wrapped
+void Warning(std::string_view text);                      // the same in the colour of a problem
+void Heading(const char* text, const char* suffix = "");  // starts a group
 
 // What the line under the pointer, or the one that keys have chosen, has to explain. Taken once in
 // each pass, below the lines. Empty: none of them.
@@ -52,12 +53,14 @@ class RowWidth {
 template <typename T>
 using Member = Setting<T> RuntimeUserConfig::*;
 
+inline constexpr const char* kNotInThisVersion = "(not in this version)";
+
 // Says behind a setting's label when the player will notice a change. Empty: at once.
 template <typename T>
 const char* WhenNoticed(const Setting<T>& setting) {
   switch (setting.Effect()) {
     case TakesEffect::AtNextStart: return "(after restart)";
-    case TakesEffect::Never: return "(not in this version)";
+    case TakesEffect::Never: return kNotInThisVersion;
     default: return "";
   }
 }

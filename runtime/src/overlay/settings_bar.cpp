@@ -9,6 +9,7 @@
 
 #include "audio/music_attenuation.h"
 #include "embedded_image.h"
+#include "input/key_bindings.h"
 #include "ochre.h"
 #include "overlay/appearance.h"
 #include "overlay/controller_panel.h"
@@ -68,10 +69,13 @@ void DrawGraphicsMenu() {
   ImGui::Separator();
   constexpr u32 kBloom = 0x10;
   Setting<u32>& disabled = RuntimeConfigFile::Get().disabled_post_processing_paths;
-  if (SwitchRow({"Disable bloom"}, (disabled.Value() & kBloom) != 0)) {
+  if (SwitchRow({"Disable bloom", nullptr, WhenNoticed(disabled)},
+                (disabled.Value() & kBloom) != 0)) {
     disabled.Set(disabled.Value() ^ kBloom);
   }
-  Note("Applied when the next scene renderer is created.");
+  if (disabled.Effect() != TakesEffect::Never) {
+    Note("Applied when the next scene renderer is created.");
+  }
   ImGui::Separator();
   DrawDisplayMode();
   if (ochre_get_display_mode() == OCHRE_DISPLAY_EXCLUSIVE) {
@@ -111,6 +115,17 @@ const char* ExternalMediaStatus() {
                                                      : "Media controls are unavailable.";
 }
 
+// One press would do both.
+void WarnOfSharedMuteKey() {
+  const s32 key = RuntimeConfigFile::Get().mute_key.Value();
+  for (u32 i = 0; key > 0 && i < KelvaneKeyBindings::ActionCount() * 2; ++i) {
+    if (KelvaneKeyBindings::Binding(i / 2, i % 2) != static_cast<u32>(key)) continue;
+    Warning(fmt::format("{} is also the game's key for \"{}\".",
+                        KelvaneKeyBindings::BindingName(static_cast<u32>(key)),
+                        KelvaneKeyBindings::Action(i / 2).label));
+  }
+}
+
 void DrawAudioMenu() {
   const RuntimeUserConfig& settings = RuntimeConfigFile::Get();
   const std::string state = settings.muted.Value()
@@ -134,6 +149,7 @@ void DrawAudioMenu() {
   }
   Draw(Switch{.label = "Mute", .setting = &RuntimeUserConfig::muted});
   DrawKeyBinding("Mute shortcut", settings.mute_key.Value(), RebindKind::MuteShortcut, 0);
+  WarnOfSharedMuteKey();
   ImGui::Separator();
   Draw(Switch{.label = "Mix audio on a worker thread",
               .setting = &RuntimeUserConfig::mix_worker,
