@@ -7,6 +7,7 @@
 
 #include "audio/audio_backend.h"
 #include "audio/music_attenuation.h"
+#include "config/user_config.h"
 #include "drifmoor/audio/entries.h"
 #include "interrupts/audio_dma.h"
 #include "interrupts/register_window.h"
@@ -178,6 +179,8 @@ TEST_F(DrifmoorSound, TasksFormAList) {
 }
 
 TEST_F(DrifmoorSound, PlayersFollowTheUsersVolumes) {
+  EXPECT_NE(RuntimeConfigFile::Get().music_volume.Effect(), TakesEffect::Never)
+      << "the settings say so";
   constexpr u32 kPlayers = 0x80650000;
   MusicAttenuation::SetMusicVolume(0.5f);
   MusicAttenuation::SetSoundEffectsVolume(0.25f);

@@ -20,12 +20,29 @@ void Pass(int times) {
   }
 }
 
-void Key(unsigned long key, bool down) {
+namespace {
+
+PlayerInput& Hands() {
   static PlayerInput hands("Renderer test", 5);
   static bool focused = false;
   if (!std::exchange(focused, true)) hands.Focus(true);
-  hands.Key(key, down);
+  return hands;
+}
+
+}  // namespace
+
+void Key(unsigned long key, bool down) {
+  Hands().Key(key, down);
   Pass();
+}
+
+void Click(int x, int y) {
+  Hands().MoveTo(x, y);
+  Pass(2);
+  for (const bool down : {true, false}) {
+    Hands().Button(1, down);
+    Pass(3);
+  }
 }
 
 void Tap(unsigned long key) {

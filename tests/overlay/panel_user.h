@@ -12,6 +12,7 @@ void Pass(int times = 1);
 // X11 keysyms. The window must be open.
 void Key(unsigned long key, bool down);
 void Tap(unsigned long key);
+void Click(int x, int y);  // with the left mouse button
 
 // Presses a control as a player does who steers by keys.
 void Press(const char* window, ControlPath path);

@@ -11,6 +11,7 @@
 #include "config/user_config.h"
 #include "gx/gx_render_space.h"
 #include "input/input_blocked.h"
+#include "input/pad_bindings.h"
 #include "ochre.h"
 #include "overlay/gamepad_database.h"
 #include "overlay/native_binding_text.h"
@@ -18,6 +19,7 @@
 #include "pad.h"
 #include "tests/ochre/support/test_renderer.h"
 #include "tests/overlay/panel_user.h"
+#include "tests/support/player_windows.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_gamepad.h"
 
@@ -178,6 +180,31 @@ TEST(Panels, EscapeLeadsBackAndInputHasOneOwner) {
   Pass();
   EXPECT_FALSE(FindPanel("Exit"));
   EXPECT_FALSE(blocked());
+  Tap(XK_Escape);
+  Pass(2);
+  EXPECT_TRUE(FindPanel("Exit"));
+  Tap(XK_Return);
+  Pass();
+  EXPECT_FALSE(FindPanel("Exit")) << "\"Cancel\" was chosen already";
+}
+
+TEST(Panels, FitAgainWhenTheirLettersHaveGrown) {
+  const auto resize = [](unsigned width, unsigned height, f32 letters) {
+    ASSERT_TRUE(ResizeWindowTitled("Renderer test", width, height, 5));
+    for (int i = 0; i < 500 && ImGui::GetFontSize() != letters; ++i) {
+      Pass();
+      SDL_Delay(5);
+    }
+    Pass(2);
+    EXPECT_EQ(ImGui::GetFontSize(), letters);
+  };
+  Tap(XK_F1);
+  const f32 width = FindPanel("Options [F1]")->Size.x, letters = ImGui::GetFontSize();
+  resize(640, 480, 14);
+  EXPECT_EQ(FindPanel("Options [F1]")->Size.x, 640);
+  resize(1280, 3000, letters);
+  EXPECT_EQ(FindPanel("Options [F1]")->Size.x, width);
+  Tap(XK_F1);
 }
 
 TEST(Panels, MuteKeyIsCapturedAndStaysQuietWhileTyping) {
@@ -245,6 +272,35 @@ TEST(ControllerPanel, BindsWhatThePlayerPresses) {
   Tap(XK_Delete);
   EXPECT_TRUE(InConfig("a = \"disabled,north\""));
   Tap(XK_F10);
+}
+
+TEST(ControllerPanel, BindsAClickBesideThePrompt) {
+  Tap(XK_F10);
+  OpenMenu("Controller settings");
+  Press("##Menu_00", {"Keyboard and mouse as a pad", "##switch"});
+  Press("##Menu_00", {1, "B", "Space###value"});
+  ASSERT_TRUE(FindPanel("Rebind input"));
+  test::Click(5, 900);
+  EXPECT_FALSE(FindPanel("Rebind input"));
+  EXPECT_TRUE(FindPanel("##Menu_00")) << "it asked for the click";
+  u32 count = 0;
+  EXPECT_EQ(PADGetKeyButtonBindings(0, &count)[1].key, -2);
+  Press("##Menu_00", {"Keyboard and mouse as a pad", "##switch"});
+  Tap(XK_F10);
+}
+
+TEST(ControllerPanel, TakesAnExpressionWhenItsFieldIsLeft) {
+  VirtualGamepad pad;
+  Pass(3);
+  Tap(XK_F10);
+  OpenMenu("Controller settings");
+  Tap(XK_Down);  // a field opens for typing only to a player at the keys
+  Press("##Menu_00", {2000, "##expression"});
+  Pass(2);
+  for (const unsigned long key : {XK_b, XK_a, XK_c, XK_j}) Tap(key);
+  Tap(XK_F10);
+  EXPECT_TRUE(InConfig("expr_1_buttons_a = \"bacj\""));
+  EXPECT_EQ(InputBindings::UnknownInputs(0, 0), "no gamepad has an input called 'bacj'");
 }
 
 TEST(ControllerPanel, CalibratesARemote) {

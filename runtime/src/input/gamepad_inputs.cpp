@@ -91,6 +91,11 @@ const Input& FindInput(const std::string& name) {
 
 }  // namespace
 
+bool KnowsInput(const std::string& name) {
+  static const InputNames s_names = MakeNames();
+  return s_names.contains(name) || ControllerNames::FindNativeButton(name) != nullptr;
+}
+
 f64 GamepadInputs::Read(const std::string& name) {
   const Input& input = FindInput(name);
   if (gamepad_ == nullptr || input.number < 0) return 0;

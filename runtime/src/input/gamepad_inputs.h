@@ -11,6 +11,9 @@
 
 namespace InputBindings {
 
+// False: Read would answer 0 for ever.
+bool KnowsInput(const std::string& name);
+
 // One moment of a gamepad: each input is asked for once, which is most of what expressions cost.
 class GamepadInputs {
  public:

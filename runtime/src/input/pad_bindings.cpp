@@ -57,6 +57,14 @@ std::string StoredText(u32 port, u32 target) {
   return text != stored.end() ? text->second : "";
 }
 
+std::string DescribeUnknownInputs(const Binding& binding) {
+  std::string names;
+  for (const std::string& name : binding.expression.ReferencedInputs()) {
+    if (!KnowsInput(name)) names += (names.empty() ? "'" : ", '") + name + "'";
+  }
+  return names.empty() ? "" : "no gamepad has an input called " + names;
+}
+
 void RecomputeAnyBoundLocked() {
   g_anyBound = false;
   for (const auto& port : g_bindings) {
@@ -100,7 +108,10 @@ void Reload() {
       Binding& binding = g_bindings[port][target];
       binding = {StoredText(port, target), {}, false};
       std::string error;
-      if (InputExpr::Expression::Parse(binding.text, binding.expression, error)) continue;
+      if (InputExpr::Expression::Parse(binding.text, binding.expression, error)) {
+        error = DescribeUnknownInputs(binding);
+      }
+      if (error.empty()) continue;
       std::cerr << "[runtime-config] expression for port " << port + 1 << " "
                 << kControls[target].key << ": " << error << std::endl;
     }
@@ -140,6 +151,11 @@ bool SetExpression(u32 port, u32 target, const std::string& text, std::string& e
   }
   RuntimeConfigFile::SetControllerExpression(ConfigKey(port, target), text);
   return true;
+}
+
+std::string UnknownInputs(u32 port, u32 target) {
+  const std::lock_guard lock(g_mutex);
+  return IsControl(port, target) ? DescribeUnknownInputs(g_bindings[port][target]) : "";
 }
 
 bool IsActive(u32 port, u32 target) {

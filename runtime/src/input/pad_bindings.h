@@ -31,6 +31,8 @@ std::string GetExpression(u32 port, u32 target);
 // the old binding stays.
 bool SetExpression(u32 port, u32 target, const std::string& text, std::string& error);
 bool IsActive(u32 port, u32 target);  // pressed at the last Apply
+// Says which inputs of the expression no gamepad has: they never do anything. Empty: all are known.
+std::string UnknownInputs(u32 port, u32 target);
 
 // Where another emulator keeps its pad profiles, else such a file beside the program.
 std::string DefaultDolphinConfigPath();

@@ -16,20 +16,20 @@ namespace {
 void DrawModes() {
   Draw(Switch{.label = "Keyboard and mouse mode (virtual Wii Remote + Nunchuk)",
               .setting = &RuntimeUserConfig::keyboard_mouse});
-  const bool hearsRemotes = GameHearsPads();
   const char* active = RuntimeConfigFile::KelvaneKeyboardMouseMode() ? "keyboard and mouse"
-                       : hearsRemotes                                ? "Wii Remote"
+                       : GameHearsPads()                             ? "Wii Remote"
                                                                      : "nothing";
-  if (hearsRemotes) {
+  if (GameHearsPads()) {
     Note(fmt::format(
         "Off: play with a real Wii Remote paired over Bluetooth (F10 > Controller settings). "
         "Active now: {}.",
         active));
   } else {
-    Warning(fmt::format(
-        "Off: the game has no controls at all. It doesn't hear real Wii Remotes {}. Active now: "
-        "{}.",
-        kNotInThisVersion, active));
+    const bool on = RuntimeConfigFile::Get().keyboard_mouse.Configured();
+    (on ? Note : Warning)(
+        fmt::format("Off: play with a real Wii Remote {}, so the game has no controls at all. "
+                    "Active now: {}.",
+                    kNotInThisVersion, active));
   }
   Draw(Switch{.label = "Hide the mouse cursor while playing",
               .setting = &RuntimeUserConfig::hide_cursor,

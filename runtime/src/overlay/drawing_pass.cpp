@@ -2,12 +2,14 @@
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_mouse.h>
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include "input/wii_remote_input.h"
 #include "ochre.h"
 #include "overlay/action_keys.h"
 #include "overlay/appearance.h"
 #include "overlay/configured_buttons.h"
+#include "overlay/controller_panel.h"
 #include "overlay/cursor_hiding.h"
 #include "overlay/input_block.h"
 #include "overlay/mapping_wizard.h"
@@ -58,6 +60,8 @@ void DrawExitPrompt() {
   ImGui::SameLine();
   if (ImGui::Button("Cancel", {Em(9), 0})) g_exitPromptOpen = false;
   ImGui::SetItemDefaultFocus();
+  // Return takes the chosen button only while the player sees which one it is.
+  if (ImGui::IsWindowAppearing()) ImGui::GetCurrentContext()->NavDisableHighlight = false;
   if (!g_exitPromptOpen) ImGui::CloseCurrentPopup();
   ImGui::EndPopup();
 }
@@ -111,6 +115,7 @@ void Draw() {
     ForgetInput();
   }
   if (!TakesInput() || !ImGui::IsAnyItemActive()) StoreChosenAmount();
+  EndHiddenExpression();
   ApplyInputBlock();
 }
 

@@ -26,12 +26,15 @@ constexpr Tab kTabs[] = {{"Video", 0, DrawVideoTab}, {"Controls", 1, DrawControl
 
 int g_openTab = -1;  // to be chosen when the panel is drawn next; below 0: none
 
-// In the middle and as a whole, also after the window has changed its size.
+// In the middle and as a whole, also after the window has changed its size. The letters follow that
+// some frames later.
 void PlaceWindow() {
   static ImVec2 s_placedIn;
+  static f32 s_letters = 0;
   const ImVec2 display = ImGui::GetIO().DisplaySize;
-  const bool again = display.x != s_placedIn.x || display.y != s_placedIn.y;
+  const bool again = display.x != s_placedIn.x || display.y != s_placedIn.y || Em() != s_letters;
   s_placedIn = display;
+  s_letters = Em();
   const ImGuiCond when = again ? ImGuiCond_Always : ImGuiCond_FirstUseEver;
   // A small window has no room for anything beside it.
   const bool beside = display.x > Em(52);

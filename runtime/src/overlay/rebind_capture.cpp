@@ -79,6 +79,11 @@ void StoreControllerButton(u32 code) {
   PADSerializeMappings();
 }
 
+void Cancel() {
+  g_rebind.active = false;
+  g_completedInPass = g_drawingPass;
+}
+
 void PollKeys(bool popupHovered) {
   int count = 0;
   const bool* keys = SDL_GetKeyboardState(&count);
@@ -99,8 +104,11 @@ void PollKeys(bool popupHovered) {
 }
 
 void PollGamepad() {
+  const bool escape = SDL_GetKeyboardState(nullptr)[SDL_SCANCODE_ESCAPE];
+  if (escape && !g_rebind.keysDown[SDL_SCANCODE_ESCAPE]) Cancel();
+  g_rebind.keysDown[SDL_SCANCODE_ESCAPE] = escape;
   SDL_Gamepad* gamepad = SDL_GetGamepadFromID(g_rebind.gamepadId);
-  if (!gamepad) return;
+  if (!gamepad || !g_rebind.active) return;
   for (u32 i = 0; i < g_rebind.buttonsDown.size() && g_rebind.active; ++i) {
     const bool down = SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(i));
     const bool pressed = down && !g_rebind.buttonsDown[i];
@@ -129,13 +137,16 @@ void DrawPrompt() {
   ImGui::Text("Rebind: %s", g_rebind.label.c_str());
   ImGui::TextUnformatted(Instruction());
   ImGui::TextUnformatted("Release any held input first. Backspace or Delete clears the mapping.");
-  ImGui::TextUnformatted("Escape can be bound. F10 is reserved for settings.");
+  ImGui::TextUnformatted(g_rebind.kind == RebindKind::ControllerButton
+                             ? "Escape cancels. F10 is reserved for settings."
+                             : "Escape can be bound. F10 is reserved for settings.");
   const f32 remaining = static_cast<f32>(g_rebind.deadline - platform::SteadyNanos()) * 1e-9f;
   ImGui::Text("Unmapped in %d seconds", std::max(static_cast<int>(std::ceil(remaining)), 0));
   const bool clear = ImGui::Button("Clear mapping");
   ImGui::SameLine();
-  if (ImGui::Button("Cancel")) g_rebind.active = false;
+  const bool cancel = ImGui::Button("Cancel");
   if (!g_rebind.active) return;
+  if (cancel) return Cancel();
   if (clear || remaining <= 0) {
     ClearRebind();
   } else if (SDL_GetKeyboardFocus()) {
@@ -220,14 +231,16 @@ void DrawRebindPrompt() {
   g_rebind.openRequested = false;
   const ImVec2 center = ImGui::GetMainViewport()->GetCenter();
   ImGui::SetNextWindowPos(center, ImGuiCond_Always, {0.5f, 0.5f});
+  bool open = true;  // has a box that closes it
   if (!ImGui::BeginPopupModal(
-          kPopup, &g_rebind.active,
-          ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoSavedSettings)) {
+          kPopup, &open, ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoSavedSettings)) {
     g_rebind.active = false;
     return;
   }
-  if (g_rebind.active) DrawPrompt();
-  if (!g_rebind.active) ImGui::CloseCurrentPopup();
+  DrawPrompt();
+  // Not under a mouse button that has just been bound: its click would close the menu below, too.
+  const bool mouseDown = ImGui::IsAnyMouseDown() || SDL_GetMouseState(nullptr, nullptr) != 0;
+  if (!g_rebind.active && !mouseDown) ImGui::CloseCurrentPopup();
   ImGui::EndPopup();
 }
 
