@@ -35,7 +35,7 @@ fn cs_main(@builtin(global_invocation_id) id: vec3u) {
   let place = floor(params.offset + (vec2f(id.xy) + 0.5) * params.scale);
   let texel = clamp(vec2i(place), vec2i(0), vec2i(params.srcSize) - 1);
   let depth = clamp(1 - textureLoad(source, texel, 0), 0, 1);
-  values[id.y * params.dstSize.x + id.x] = min(u32(depth * 16777215 + 0.5), 0xFFFFFFu);
+  values[id.y * params.dstSize.x + id.x] = min(u32(depth * 16777216), 0xFFFFFFu);
 }
 )";
 

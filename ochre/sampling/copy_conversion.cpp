@@ -75,7 +75,8 @@ fn depth_bytes(texel: vec2i) -> vec3u {
   let height = f32(size.y);
   let row = clamp(texel.y, i32(floor(transform.flags.z * height)), i32(floor(transform.flags.w * height)));
   let depth = textureLoad(source, clamp(vec2i(texel.x, row), vec2i(0), size - 1), 0);
-  let z = min(u32(clamp(1.0 - depth, 0.0, 1.0) * 16777215.0 + 0.5), 0xFFFFFFu);
+  // Always a whole number; adding a half to round would change the upper ones.
+  let z = min(u32(clamp(1.0 - depth, 0.0, 1.0) * 16777216.0), 0xFFFFFFu);
   return vec3u(z >> 16, (z >> 8) & 0xFF, z & 0xFF);
 }
 

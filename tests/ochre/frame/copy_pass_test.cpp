@@ -156,7 +156,7 @@ TEST_P(CopyPass, PutsThePictureIntoATexture) {
       return close(seen.r, wanted.r) && close(seen.g, wanted.g) && close(seen.b, wanted.b) &&
              close(seen.a, wanted.a);
     };
-    // Depth's low bytes depend on rounding; the high one does not.
+    // Where a triangle's depth ends up in the low bytes is the GPU's affair.
     Color upper = copy.At(c.width / 2, c.height / 4);
     Color lower = copy.At(c.width / 2, c.height * 3 / 4);
     if (c.format == GX_TF_Z24X8) upper.g = upper.b = lower.g = lower.b = 0;
@@ -200,6 +200,27 @@ TEST_P(CopyPass, ClearsOnlyWhatWasAskedInsideTheRectangle) {
     EXPECT_EQ(picture.At(98, 50), (Color{200, 100, 50, 255}));
     EXPECT_EQ(picture.At(150, 50), (Color{200, 100, 50, 255}));
     EXPECT_EQ(test::ReadTexture(request.target->texture).At(125, 50), (Color{200, 100, 50, 255}));
+  }
+}
+
+TEST_P(CopyPass, CopiesEveryBitOfTheDepth) {
+  TestRenderer renderer({.msaa = GetParam()});
+  for (const u32 depth : {0u, 1u, 0x7FFFFFu, 0x800001u, 0xABCDEFu, 0xFFFFFFu}) {
+    renderer.BeginFrame();
+    ResolveRequest clear;
+    clear.target = ochre::gfx::new_render_texture(640, 528, GX_TF_RGBA8, "picture");
+    clear.rect = {0, 0, 640, 528};
+    clear.clearDepth = true;
+    clear.depth = 1 - static_cast<f32>(depth) / 16777216;
+    ochre::gfx::resolve_pass(clear);
+    ResolveRequest copy;
+    copy.target = ochre::gfx::new_conv_texture(640, 528, GX_TF_Z24X8, "depth");
+    copy.rect = clear.rect;
+    copy.format = GX_TF_Z24X8;
+    ochre::gfx::resolve_pass(copy);
+    renderer.EndFrame();
+    const Color seen = test::ReadTexture(copy.target->texture).At(320, 264);
+    EXPECT_EQ(u32{seen.r} << 16 | u32{seen.g} << 8 | seen.b, depth);
   }
 }
 

@@ -39,7 +39,7 @@ f64 DepthAt(u16 x, u16 y) {
     if (platform::SteadyNanos() > end) return -1;
     depth_peek::poll();
   }
-  return z / 16777215.0;
+  return z / 16777216.0;
 }
 
 TEST(DepthPeek, ReadsTheGamesPixelsHoweverTheyAreDrawn) {
