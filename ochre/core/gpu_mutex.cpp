@@ -10,12 +10,6 @@ void RendererMutex::lock() {
   ++t_depth;
 }
 
-bool RendererMutex::try_lock() {
-  const bool locked = mutex_.try_lock();
-  t_depth += locked;
-  return locked;
-}
-
 void RendererMutex::unlock() {
   --t_depth;
   mutex_.unlock();

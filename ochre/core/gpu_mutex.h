@@ -15,7 +15,6 @@ namespace ochre {
 class RendererMutex {
  public:
   void lock();
-  bool try_lock();
   void unlock();
   // How often the calling thread holds it. Guest code may only run at 0.
   static u32 DepthOfThisThread();

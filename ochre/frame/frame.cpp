@@ -154,7 +154,6 @@ SealedFrame Seal() {
 
 void set_efb_persistence(bool persistent) { g_efbPersistent = persistent; }
 void set_thread_event_pump(bool pumps) { t_pumpsWindowEvents = pumps; }
-bool frame_open() { return g_frame.open; }
 
 void initialize() {
   create_staging();

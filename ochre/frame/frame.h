@@ -13,7 +13,6 @@ void shutdown();    // no encoding afterwards
 
 bool begin_frame();
 void end_frame();
-bool frame_open();
 // Drops the open frame, if any. Main thread.
 void abort_frame();
 

@@ -236,7 +236,6 @@ void PutMember(BlockWriter& out, UniformMember member, u32 index, const ShaderIn
         out.Put(static_cast<u32>(channel.lightMask));
       return;
     case UniformMember::ChannelColor: return out.Put(ChannelColor(index));
-    case UniformMember::KonstColor: return out.Put(state.kcolors[index]);
     case UniformMember::StageKonst: return out.Put(StageKonst(index));
     case UniformMember::PostMatrices: return out.Put(state.ptTexMtxs);
     case UniformMember::Fog: return out.Put(MakeFog());

@@ -31,10 +31,6 @@ class StageReads {
       case GX_CC_TEXA: Texture(); break;
       case GX_CC_RASC:
       case GX_CC_RASA: Channel(); break;
-      case GX_CC_KONST:
-        if (stage_.kcSel >= GX_TEV_KCSEL_K0 && stage_.kcSel <= GX_TEV_KCSEL_K3_A)
-          info_.kcolorsUsed |= Bit(stage_.kcSel & 3);
-        break;
       default: break;
     }
   }
@@ -47,10 +43,6 @@ class StageReads {
       case GX_CA_A2: RegisterAlpha(arg); break;
       case GX_CA_TEXA: Texture(); break;
       case GX_CA_RASA: Channel(); break;
-      case GX_CA_KONST:
-        if (stage_.kaSel >= GX_TEV_KASEL_K0_R && stage_.kaSel <= GX_TEV_KASEL_K3_A)
-          info_.kcolorsUsed |= Bit(stage_.kaSel & 3);
-        break;
       default: break;
     }
   }

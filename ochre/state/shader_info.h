@@ -23,7 +23,6 @@ constexpr u8 kNoMatrixSlot = 255;
 struct ShaderInfo {
   u64 texCoordsUsed = 0;      // bits 0-7: coordinates that the fragment stage reads
   u64 texMapsUsed = 0;        // bits 0-7: texture maps sampled, indirect stages included
-  u64 kcolorsUsed = 0;        // bits 0-3: konst colours that a stage names itself
   u64 konstStages = 0;        // bits 0-15: stages with a konst input
   u64 colorChannelsUsed = 0;  // bits 0-1
   u64 tevRegsReadColor = 0;   // bits 0-3 (PREV, REG0-2): read before any stage wrote them

@@ -28,7 +28,6 @@ std::string Declaration(UniformMember member, u32 index, const ShaderInfo& info)
       return fmt::format("\n    cc{}{}_{}: vec4f,", color.channel, color.alpha ? "a" : "",
                          color.material ? "mat" : "amb");
     }
-    case UniformMember::KonstColor: return fmt::format("\n    kcolor{}: vec4f,", index);
     case UniformMember::StageKonst: return fmt::format("\n    konst{}: vec4f,", index);
     case UniformMember::PostMatrices:
       return fmt::format("\n    postmtx: array<mat3x4f, {}>,", kPostMatrixCount);

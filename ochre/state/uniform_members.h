@@ -22,7 +22,6 @@ enum class UniformMember : u8 {
   Lights,
   LightMasks,
   ChannelColor,  // index: ChannelColorIndex
-  KonstColor,    // index: 0-3
   StageKonst,    // index: stage
   PostMatrices,
   Fog,
@@ -75,7 +74,6 @@ constexpr void VisitUniformMembers(const ShaderInfo& info,
                                   : channel.lightingEnabled && channel.ambSrc == GX_SRC_REG;
     if (fromRegister) visit(UniformMember::ChannelColor, i);
   }
-  visitBits(info.kcolorsUsed, 4, UniformMember::KonstColor);
   visitBits(info.konstStages, 16, UniformMember::StageKonst);
   if (info.ptTexMtxsUsed != 0) visit(UniformMember::PostMatrices, 0);
   if (info.flags & kInfoFog) visit(UniformMember::Fog, 0);
@@ -115,8 +113,8 @@ constexpr u32 kLargestUniformBlock = [] {
   info.posMtxCount = 20;
   info.nrmMtxCount = 10;
   for (u64* used :
-       {&info.tevRegsReadColor, &info.colorChannelsUsed, &info.kcolorsUsed, &info.konstStages,
-        &info.ptTexMtxsUsed, &info.indTexMtxsUsed, &info.texCoordsUsed, &info.texMapsUsed}) {
+       {&info.tevRegsReadColor, &info.colorChannelsUsed, &info.konstStages, &info.ptTexMtxsUsed,
+        &info.indTexMtxsUsed, &info.texCoordsUsed, &info.texMapsUsed}) {
     *used = ~u64{0};
   }
   std::array<ColorChannelConfig, 4> channels;
