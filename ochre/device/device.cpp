@@ -168,7 +168,7 @@ std::vector<wgpu::FeatureName> RequiredFeatures() {
       g_bcTexturesSupported = true;
     } else if (feature == wgpu::FeatureName::ImplicitDeviceSynchronization) {
       synchronised = true;
-    } else {
+    } else if (feature != wgpu::FeatureName::DualSourceBlending) {
       continue;
     }
     features.push_back(feature);

@@ -62,6 +62,12 @@ wgpu::BlendComponent ColorBlend(const PipelineConfig& config) {
   }
 }
 
+// The computed alpha arrives as the second colour's.
+Factor FromSecondColor(Factor factor) {
+  if (factor == Factor::SrcAlpha) return Factor::Src1Alpha;
+  return factor == Factor::OneMinusSrcAlpha ? Factor::OneMinusSrc1Alpha : factor;
+}
+
 wgpu::BlendComponent AlphaBlend(const PipelineConfig& config, const wgpu::BlendComponent& color) {
   if (config.shaderConfig.dstAlpha != -1) return kReplace;  // the shader wrote it
   if (config.dstAlpha != -1) return Blend(Operation::Add, Factor::Constant, Factor::Zero);
@@ -93,9 +99,18 @@ wgpu::CullMode ToCullMode(u32 cullMode) {
   }
 }
 
+bool NeedsSecondColor(const PipelineConfig& config) {
+  return g_blendsTwoColors && config.dstAlpha != -1 && config.shaderConfig.dstAlpha == -1;
+}
+
 wgpu::BlendState ToBlendState(const PipelineConfig& config) {
-  const wgpu::BlendComponent color = ColorBlend(config);
-  return {.color = color, .alpha = AlphaBlend(config, color)};
+  wgpu::BlendComponent color = ColorBlend(config);
+  const wgpu::BlendComponent alpha = AlphaBlend(config, color);
+  if (NeedsSecondColor(config)) {
+    color.srcFactor = FromSecondColor(color.srcFactor);
+    color.dstFactor = FromSecondColor(color.dstFactor);
+  }
+  return {.color = color, .alpha = alpha};
 }
 
 }  // namespace ochre::gx

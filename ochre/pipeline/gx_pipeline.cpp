@@ -35,8 +35,8 @@ wgpu::RenderPipeline build_pipeline(const PipelineConfig& config, const wgpu::Sh
                                     const char* label) {
   wgpu::DepthStencilState depth;
   depth.format = webgpu::g_graphicsConfig.depthFormat;
-  depth.depthWriteEnabled =
-      config.depthUpdate ? wgpu::OptionalBool::True : wgpu::OptionalBool::False;
+  // The console leaves the depth alone where it doesn't compare.
+  depth.depthWriteEnabled = config.depthCompare && config.depthUpdate;
   depth.depthCompare = ToDepthCompare(config);
 
   const wgpu::BlendState blend = ToBlendState(config);
@@ -68,6 +68,7 @@ wgpu::RenderPipeline build_pipeline(const PipelineConfig& config, const wgpu::Sh
 }  // namespace
 
 void initialize() {
+  g_blendsTwoColors = webgpu::g_device.HasFeature(wgpu::FeatureName::DualSourceBlending);
   CreateTextureGroupObjects();
   sPipelineLayout = CreatePipelineLayout();
 }
@@ -89,7 +90,9 @@ wgpu::RenderPipeline create_pipeline(const PipelineConfig& config) {
     return static_cast<u64>(std::chrono::duration_cast<std::chrono::microseconds>(time).count());
   };
   const Clock::time_point start = Clock::now();
-  const SharedModule shared = find_shader_module(config.shaderConfig);
+  ShaderConfig shader = config.shaderConfig;
+  if (NeedsSecondColor(config)) shader.flags |= kShaderSecondColor;
+  const SharedModule shared = find_shader_module(shader);
   const Clock::time_point built = Clock::now();
   wgpu::RenderPipeline pipeline = build_pipeline(config, shared.module, "GX Pipeline");
   ReportCompile(config, {micros(built - start), micros(Clock::now() - built), shared.created});

@@ -80,7 +80,8 @@ std::string build_shader_text(const ShaderConfig& config) {
   EmitTevStages(config, text);
   EmitPixelOutput(config, info, text);
 
-  std::string module(kShaderLibrary);
+  std::string module = text.extensions;
+  module += kShaderLibrary;
   module += text.structures;
   Append(module, fmt::runtime(kFrame), fmt::arg("uniforms", DeclareUniformMembers(info, config)),
          fmt::arg("bindings", text.bindings), fmt::arg("outputs", text.vertexOutputs),

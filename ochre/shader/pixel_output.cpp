@@ -143,18 +143,29 @@ void EmitAlphaTest(const AlphaCompare& test, std::string& body) {
       passes.text);
 }
 
-void EmitDepthOutput(ShaderText& text) {
-  text.structures += R"(
-struct FragmentOutput {
-    @location(0) color: vec4f,
-    @builtin(frag_depth) depth: f32,
-};)";
+// For shaders that give more than a colour.
+void EmitOutputs(bool depth, bool secondColor, ShaderText& text) {
+  std::string members, values;
+  if (secondColor) {
+    // The blend constant, which is the alpha to store, scales the first colour's.
+    text.extensions += "enable dual_source_blending;\n";
+    members += R"(
+    @location(0) @blend_src(0) color: vec4f,
+    @location(0) @blend_src(1) factor: vec4f,)";
+    values += R"(
+    out.color = vec4f(prev.rgb, 1.0);
+    out.factor = vec4f(prev.a);)";
+  } else {
+    members += "\n    @location(0) color: vec4f,";
+    values += "\n    out.color = prev;";
+  }
+  if (depth) {
+    members += "\n    @builtin(frag_depth) depth: f32,";
+    values += "\n    out.depth = 1.0 - f32(ztexCoord) / 16777216.0;";
+  }
+  Append(text.structures, "\nstruct FragmentOutput {{{}\n}};", members);
   text.fragmentResult = "FragmentOutput";
-  text.fragmentReturn = R"(
-    var out: FragmentOutput;
-    out.color = prev;
-    out.depth = 1.0 - f32(ztexCoord) / 16777216.0;
-    return out;)";
+  text.fragmentReturn = fmt::format("\n    var out: FragmentOutput;{}\n    return out;", values);
 }
 
 }  // namespace
@@ -167,7 +178,8 @@ void EmitPixelOutput(const ShaderConfig& config, const ShaderInfo& info, ShaderT
   EmitAlphaTest(config.alphaCompare, text.fragmentBody);
   // After the test, which judges the computed alpha.
   if (info.flags & kInfoDstAlpha) text.fragmentBody += "\n    prev.a = ubuf.dst_alpha.x;";
-  if (zTexture) EmitDepthOutput(text);
+  const bool secondColor = (config.flags & kShaderSecondColor) != 0;
+  if (zTexture || secondColor) EmitOutputs(zTexture, secondColor, text);
 }
 
 }  // namespace ochre::gx

@@ -12,6 +12,7 @@
 namespace ochre::gx {
 
 struct ShaderText {
+  std::string extensions;  // of the language; before all else
   std::string structures;  // before `struct Uniform`
   std::string bindings;
   std::string vertexOutputs;     // members of `struct VertexOutput`

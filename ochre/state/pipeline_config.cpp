@@ -113,6 +113,7 @@ void ReportConstantPath(const GXState& state) {
 }  // namespace
 
 bool g_perPixelLighting = false;
+bool g_blendsTwoColors = false;
 
 ShaderConfig::ShaderConfig() {
   // One past the last source: "the generator's own texture coordinate".
@@ -143,7 +144,7 @@ void populate_pipeline_config(PipelineConfig& config, GXPrimitive primitive, GXV
   config.dstAlpha = 0;
   if (state.blendMode == GX_BM_BLEND && state.colorUpdate &&
       (UsesSourceAlpha(state.blendFacSrc) || UsesSourceAlpha(state.blendFacDst))) {
-    if (state.dstAlpha != 0) ReportConstantPath(state);
+    if (state.dstAlpha != 0 && !g_blendsTwoColors) ReportConstantPath(state);
   } else {
     config.shaderConfig.dstAlpha = 0;
   }

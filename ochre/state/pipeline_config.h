@@ -40,6 +40,8 @@ inline constexpr u8 kShaderPrimitiveMask = 3;  // 0 triangles, 1 lines, 2 line s
 inline constexpr u8 kShaderDualTex = 1 << 2;
 inline constexpr u8 kShaderFogRange = 1 << 3;
 inline constexpr u8 kShaderPixelLighting = 1 << 4;
+// Never in a stored key: the computed alpha goes to the blend factors alone, as a second colour.
+inline constexpr u8 kShaderSecondColor = 1 << 5;
 
 struct ShaderConfig {
   u8 fogType = 0;
@@ -100,6 +102,8 @@ static_assert(offsetof(PipelineConfig, depthFunc) == 2736 &&
 
 // An option of the host: lit colours are computed per pixel. Read when a key is built.
 extern bool g_perPixelLighting;
+// What the GPU can do: blend with two colours of one shader. Set with the device.
+extern bool g_blendsTwoColors;
 
 // Fills a fresh key from g_gxState (decoding thread). Every value in it is one the shader
 // generator can express, except what the registers themselves cannot: that is fatal.

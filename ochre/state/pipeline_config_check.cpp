@@ -89,9 +89,9 @@ bool ValidIndStage(const ShaderConfig& shader, u32 index) {
 bool ValidShader(const ShaderConfig& shader) {
   u32 index = 0;
   const auto validAttr = [&](const AttrConfig& attr) { return ValidAttr(index++, attr); };
-  return shader.fogType < 16 && shader.fogType != 8 && shader.numTexGens <= kMaxTexGens &&
-         shader.numTevStages <= kMaxTevStages && shader.numIndStages <= kMaxIndStages &&
-         shader.attrs[GX_VA_POS].type != GX_NONE &&
+  return shader.fogType < 16 && shader.fogType != 8 && shader.flags < kShaderSecondColor &&
+         shader.numTexGens <= kMaxTexGens && shader.numTevStages <= kMaxTevStages &&
+         shader.numIndStages <= kMaxIndStages && shader.attrs[GX_VA_POS].type != GX_NONE &&
          std::all_of(shader.attrs.begin(), shader.attrs.end(), validAttr) &&
          std::all_of(shader.tevSwapTable.begin(), shader.tevSwapTable.end(), ValidSwap) &&
          std::all_of(shader.tevStages.begin(), shader.tevStages.end(), ValidStage) &&

@@ -47,6 +47,9 @@ wgpu::Device RequestDevice() {
 
   wgpu::Device device;
   wgpu::DeviceDescriptor descriptor;
+  constexpr wgpu::FeatureName kTwoColors = wgpu::FeatureName::DualSourceBlending;
+  descriptor.requiredFeatureCount = webgpu::g_adapter.HasFeature(kTwoColors) ? 1 : 0;
+  descriptor.requiredFeatures = &kTwoColors;
   descriptor.SetUncapturedErrorCallback(
       [](const wgpu::Device&, wgpu::ErrorType, wgpu::StringView message) {
         ADD_FAILURE() << std::string_view(message);

@@ -149,6 +149,16 @@ TEST(PixelOutput, TexelsReplaceOrMoveTheDepth) {
     EXPECT_EQ(static_cast<u32>(std::lround((1 - f64{picture.MiddleDepth()}) * 16777216)), c.depth)
         << c.op << " " << c.format << " " << c.bias;
     EXPECT_EQ(picture.Middle(), kTexel);
+
+    // Blending with the texel's alpha while another is stored.
+    g_gxState.blendMode = GX_BM_BLEND;
+    g_gxState.blendFacSrc = GX_BL_SRCALPHA;
+    g_gxState.blendFacDst = GX_BL_ZERO;
+    g_gxState.dstAlpha = 0;
+    const Picture blended = RenderTextured();
+    EXPECT_EQ(blended.MiddleDepth(), picture.MiddleDepth());
+    EXPECT_NEAR(blended.Middle().b, kTexel.b * kTexel.a / 255.0, 1);
+    EXPECT_EQ(blended.Middle().a, 0);
   }
 }
 
@@ -161,6 +171,7 @@ TEST(PixelOutput, BlendsWithTheFrameBuffer) {
     s32 dstAlpha;
     Rgba expected;
   };
+  ResetState();  // the device must be there to say what it can do
   const Case kCases[] = {
       {"replace", GX_BM_NONE, 0, 0, 0, GX_PF_RGBA6_Z24, -1, {100, 50, 255, 102}},
       {"alpha",
@@ -200,8 +211,15 @@ TEST(PixelOutput, BlendsWithTheFrameBuffer) {
        GX_PF_RGBA6_Z24,
        128,
        {100, 50, 255, 128}},
-      // The blend constant scales the source's alpha: exact for 0, which is what games write.
-      {"constant alpha, by blending",
+      {"constant alpha while blending with the computed one",
+       GX_BM_BLEND,
+       GX_BL_SRCALPHA,
+       GX_BL_INVSRCALPHA,
+       0,
+       GX_PF_RGBA6_Z24,
+       60,
+       {160, 80, 126, gx::g_blendsTwoColors ? u8{60} : u8{24}}},
+      {"constant alpha 0, by blending",
        GX_BM_BLEND,
        GX_BL_SRCALPHA,
        GX_BL_ZERO,
@@ -240,6 +258,10 @@ TEST(PixelOutput, DepthComparesAgainstTheReversedBuffer) {
     EXPECT_EQ(picture.Middle().r == 255, kPasses[function]) << function;
     EXPECT_FLOAT_EQ(picture.MiddleDepth(), kPasses[function] ? 0.75f : 0.f) << function;
   }
+  g_gxState.depthCompare = false;  // a comparison that is off writes nothing either
+  const Picture uncompared = RenderQuad(-0.75f);
+  EXPECT_EQ(uncompared.Middle().r, 255);
+  EXPECT_EQ(uncompared.MiddleDepth(), 0);
 }
 
 }  // namespace
