@@ -1,5 +1,7 @@
 #include "ochre/database/sqlite.h"
 
+#include <ctime>
+
 namespace ochre::sqlite {
 namespace {
 
@@ -34,6 +36,8 @@ bool prepare(const Connection& db, const std::string& sql, Statement& statement)
   statement.reset(prepared);
   return code == SQLITE_OK;
 }
+
+s64 today() { return std::time(nullptr) / 86'400; }
 
 int exec(const Connection& db, const std::string& sql) {
   return sqlite3_exec(db.get(), sql.c_str(), nullptr, nullptr, nullptr);

@@ -46,6 +46,11 @@ int exec(const Connection& db, const std::string& sql);
 // statement may exist.
 bool empty_if_damaged(const Connection& db, int error, Module log);
 
+// Rows that can be made again carry the day of their last use, and go when nobody needed them for
+// this long.
+inline constexpr s64 kForgottenAfterDays = 30;
+s64 today();  // days since 1970
+
 // One use of a prepared statement, which is ready for the next one afterwards.
 class Run {
  public:

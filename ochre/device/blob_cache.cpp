@@ -6,7 +6,6 @@
 #include <array>
 #include <atomic>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 #include <mutex>
 #include <optional>
@@ -20,7 +19,6 @@ namespace ochre::webgpu {
 namespace {
 
 constexpr Module Log{"ochre::gpu::cache"};
-constexpr s64 kPruneAfterDays = 30;
 constexpr int kVacuumAfterRows = 256;
 
 constexpr const char* kSchema = R"(CREATE TABLE IF NOT EXISTS ochre_schema(value INTEGER);
@@ -56,8 +54,6 @@ struct BlobCache {
 };
 // Never destroyed: the library's threads may ask while the process ends.
 BlobCache& g_cache = *new BlobCache;
-
-s64 Today() { return std::time(nullptr) / 86'400; }
 
 Key KeyOf(const void* bytes, size_t size) {
   const XXH128_hash_t hash = XXH3_128bits(bytes, size);
@@ -111,8 +107,8 @@ bool EnsureSchema(const std::string& path) {
 }
 
 void Prune() {
-  const std::string text =
-      fmt::format("DELETE FROM cache WHERE last_used < {}", Today() - kPruneAfterDays);
+  const std::string text = fmt::format("DELETE FROM cache WHERE last_used < {}",
+                                       sqlite::today() - sqlite::kForgottenAfterDays);
   if (sqlite::exec(g_cache.db, text) != SQLITE_OK) {
     Log.report(OCHRE_LOG_ERROR, "Failed to prune stale cache rows: {}", Reason());
     return;
@@ -120,7 +116,7 @@ void Prune() {
   const int pruned = sqlite3_changes(g_cache.db.get());
   if (pruned == 0) return;
   Log.report(OCHRE_LOG_INFO, "Pruned {} stale Dawn cache blobs (unused for {}+ days)", pruned,
-             kPruneAfterDays);
+             sqlite::kForgottenAfterDays);
   if (pruned > kVacuumAfterRows && sqlite::exec(g_cache.db, "VACUUM;") != SQLITE_OK)
     Log.report(OCHRE_LOG_WARNING, "Failed to vacuum Dawn cache after pruning: {}", Reason());
 }
@@ -226,7 +222,7 @@ void WriteTouches() {
   if (!transaction.active()) return;
   for (const Key& key : g_cache.pendingTouches) {
     sqlite::Run run(g_cache.touch);
-    sqlite3_bind_int64(run.get(), 1, Today());
+    sqlite3_bind_int64(run.get(), 1, sqlite::today());
     BindKey(run, 2, key);
     if (run.Step() != SQLITE_DONE)
       Log.report(OCHRE_LOG_ERROR, "Failed to refresh cache row age: {}", Reason());
@@ -257,7 +253,8 @@ size_t load_from_cache(const void* key, size_t keySize, void* value, size_t valu
       } else {
         g_cache.hitBytes += blob->size;
       }
-      if (sqlite3_column_int64(run.get(), 3) != Today()) g_cache.pendingTouches.push_back(id);
+      if (sqlite3_column_int64(run.get(), 3) != sqlite::today())
+        g_cache.pendingTouches.push_back(id);
       return blob->size;
     }
     Log.report(OCHRE_LOG_ERROR, "Looking up cache key failed: {}", Reason());
@@ -279,7 +276,7 @@ void store_to_cache(const void* key, size_t keySize, const void* value, size_t v
     sqlite3_bind_blob64(run.get(), 2, frame->data(), frame->size(), SQLITE_STATIC);
     sqlite3_bind_int64(run.get(), 3, static_cast<s64>(valueSize));
     sqlite3_bind_int64(run.get(), 4, 1);
-    sqlite3_bind_int64(run.get(), 5, Today());
+    sqlite3_bind_int64(run.get(), 5, sqlite::today());
     code = run.Step();  // a transaction by itself
     if (code != SQLITE_DONE) Log.report(OCHRE_LOG_ERROR, "Failed to insert row: {}", Reason());
     g_cache.full = code == SQLITE_FULL;

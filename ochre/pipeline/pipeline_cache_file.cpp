@@ -45,10 +45,13 @@ constexpr const char* kLoad =
 // A row only ever moves to an earlier first frame.
 constexpr const char* kUpsert =
     "INSERT INTO pipeline_cache (type, hash, config_version, config_size, config, "
-    "first_frame_used) VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT(type, hash) DO UPDATE SET "
+    "first_frame_used, last_used) VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT(type, hash) DO UPDATE "
+    "SET "
     "config_version = excluded.config_version, config_size = excluded.config_size, config = "
     "excluded.config, first_frame_used = MIN(pipeline_cache.first_frame_used, "
-    "excluded.first_frame_used)";
+    "excluded.first_frame_used), last_used = excluded.last_used";
+constexpr const char* kTouch =
+    "UPDATE pipeline_cache SET last_used = ?1 WHERE type = ?2 AND hash = ?3 AND last_used <> ?1";
 
 // ---- What a row holds ----
 
@@ -145,6 +148,7 @@ bool PipelineCacheFile::Fail(const char* what) {
 bool PipelineCacheFile::GiveUp(int code) {
   load_.reset();
   upsert_.reset();
+  touch_.reset();
   sqlite::empty_if_damaged(db_, code, Log);
   return false;
 }
@@ -162,6 +166,14 @@ bool PipelineCacheFile::EnsureSchema() {
   if (!current &&
       sqlite::exec(db_, fmt::format(fmt::runtime(kSchema), kPipelineCacheSchema)) != SQLITE_OK)
     return Fail("Failed to initialize pipeline cache schema");
+  // Files of older versions lack the column, and those versions leave it empty.
+  const char* const kAges = "SELECT last_used FROM pipeline_cache LIMIT 0";
+  const char* const kAddAges =
+      "ALTER TABLE pipeline_cache ADD COLUMN last_used INTEGER NOT NULL DEFAULT 0";
+  if ((sqlite::exec(db_, kAges) != SQLITE_OK && sqlite::exec(db_, kAddAges) != SQLITE_OK) ||
+      sqlite::exec(db_, fmt::format("UPDATE pipeline_cache SET last_used = {} WHERE last_used = 0",
+                                    sqlite::today())) != SQLITE_OK)
+    return Fail("Failed to note the age of pipeline cache rows");
   transaction.commit();
   return true;
 }
@@ -177,7 +189,27 @@ bool PipelineCacheFile::Prune(const char* failure) {
   return code == SQLITE_OK || Fail(failure);
 }
 
+// A month counts from the last day of play: who comes back after a long time finds everything warm.
+bool PipelineCacheFile::PruneUnneeded() {
+  const int code =
+      Delete(fmt::format("last_used < MIN({}, (SELECT MAX(last_used) FROM pipeline_cache)) - {}",
+                         sqlite::today(), sqlite::kForgottenAfterDays));
+  if (code != SQLITE_OK) return Fail("Failed to prune pipeline cache rows that nobody needed");
+  if (const int pruned = sqlite3_changes(db_.get()); pruned != 0) {
+    Log.report(OCHRE_LOG_INFO, "Pruned {} pipelines (unused for {}+ days)", pruned,
+               sqlite::kForgottenAfterDays);
+  }
+  return true;
+}
+
 int PipelineCacheFile::WriteRow(const PipelineCacheWrite& row) {
+  if (row.config.empty()) {
+    sqlite::Run touch(touch_);
+    sqlite3_bind_int64(touch.get(), 1, sqlite::today());
+    sqlite3_bind_int(touch.get(), 2, static_cast<int>(row.type));
+    sqlite3_bind_int64(touch.get(), 3, static_cast<s64>(row.hash));
+    return touch.Step();
+  }
   sqlite::Run run(upsert_);
   sqlite3_stmt* const statement = run.get();
   sqlite3_bind_int(statement, 1, static_cast<int>(row.type));
@@ -186,6 +218,7 @@ int PipelineCacheFile::WriteRow(const PipelineCacheWrite& row) {
   sqlite3_bind_int64(statement, 4, static_cast<s64>(row.config.size()));
   sqlite3_bind_blob64(statement, 5, row.config.data(), row.config.size(), SQLITE_STATIC);
   sqlite3_bind_int64(statement, 6, row.firstFrameUsed);
+  sqlite3_bind_int64(statement, 7, sqlite::today());
   return run.Step();
 }
 
@@ -258,30 +291,32 @@ bool PipelineCacheFile::Open() {
     return Fail("Failed to prepare pipeline cache load statement");
   if (!sqlite::prepare(db_, kUpsert, upsert_))
     return Fail("Failed to prepare pipeline cache upsert statement");
+  if (!sqlite::prepare(db_, kTouch, touch_))
+    return Fail("Failed to prepare pipeline cache touch statement");
   if (!Write(read_bundled_pipelines())) return false;
   for (const u32 version : gx::kMigratedVersions) {
     if (!MigrateVersion(version)) return false;
   }
   return Prune<ClearFamily>("Failed to prune clear pipeline cache rows") &&
-         Prune<GxFamily>("Failed to prune GX pipeline cache rows");
+         Prune<GxFamily>("Failed to prune GX pipeline cache rows") && PruneUnneeded();
 }
 
 template <class Family>
-bool PipelineCacheFile::Queue() {
+bool PipelineCacheFile::Queue(u32 most) {
   std::vector<s64> invalid;
-  int code;
+  int code = SQLITE_DONE;
   {
     sqlite::Run run(load_);
     sqlite3_bind_int(run.get(), 1, static_cast<int>(Family::kType));
     sqlite3_bind_int(run.get(), 2, static_cast<int>(Family::kVersion));
-    while ((code = run.Step()) == SQLITE_ROW) {
+    for (; most != 0 && (code = run.Step()) == SQLITE_ROW; --most) {
       const s64 hash = sqlite3_column_int64(run.get(), 0);
       if (!LoadRow<Family>(static_cast<u64>(hash), run.Blob(1),
                            static_cast<u32>(sqlite3_column_int64(run.get(), 2))))
         invalid.push_back(hash);
     }
   }
-  if (code != SQLITE_DONE) return Fail("Failed to read pipeline cache rows");
+  if (code != SQLITE_DONE && code != SQLITE_ROW) return Fail("Failed to read pipeline cache rows");
   for (const s64 hash : invalid) {
     if (Delete(fmt::format("type = {} AND hash = {}", static_cast<u32>(Family::kType), hash)) !=
         SQLITE_OK) {
@@ -292,6 +327,8 @@ bool PipelineCacheFile::Queue() {
   return true;
 }
 
-bool PipelineCacheFile::QueueStored() { return Queue<ClearFamily>() && Queue<GxFamily>(); }
+bool PipelineCacheFile::QueueStored(u32 most) {
+  return Queue<ClearFamily>(most) && Queue<GxFamily>(most);
+}
 
 }  // namespace ochre::gfx

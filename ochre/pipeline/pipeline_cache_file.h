@@ -21,8 +21,9 @@ class PipelineCacheFile {
  public:
   // Creates it when there is none, and brings older rows into today's form.
   bool Open();
-  // Queues every stored pipeline with the registry, in the order of their first use.
-  bool QueueStored();
+  // Queues stored pipelines with the registry in the order of their first use, `most` of each
+  // family.
+  bool QueueStored(u32 most);
   // All or none. A row that is there already only ever moves to an earlier frame.
   bool Write(std::span<const PipelineCacheWrite> rows);
 
@@ -38,10 +39,11 @@ class PipelineCacheFile {
   template <class Family>
   bool Prune(const char* failure);
   template <class Family>
-  bool Queue();
+  bool Queue(u32 most);
+  bool PruneUnneeded();
 
   sqlite::Connection db_;
-  sqlite::Statement load_, upsert_;
+  sqlite::Statement load_, upsert_, touch_;
 };
 
 }  // namespace ochre::gfx

@@ -9,8 +9,8 @@ namespace ochre::gfx {
 struct PipelineCacheWrite {
   ShaderType type;
   u64 hash;
-  u32 configVersion;  // the first word of the configuration
-  ByteBuffer config;
+  u32 configVersion;   // the first word of the configuration
+  ByteBuffer config;   // empty: one that is remembered already was needed again
   u32 firstFrameUsed;  // earlier ones are compiled first
 };
 

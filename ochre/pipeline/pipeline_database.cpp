@@ -13,6 +13,7 @@
 
 #include "ochre/device/device.h"
 #include "ochre/pipeline/pipeline_cache_file.h"
+#include "platform/system_information.h"
 #include "platform/thread.h"
 
 namespace ochre::gfx {
@@ -70,8 +71,9 @@ void WriteUntilStopped(PipelineCacheFile& file) {
     const auto compiled = std::partition(rows.begin(), rows.end(), IsCompiling);
     if (compiled != rows.end()) {
       if (!file.Write({compiled, rows.end()})) return;
+      unsaved |= std::any_of(compiled, rows.end(),
+                             [](const PipelineCacheWrite& row) { return !row.config.empty(); });
       rows.erase(compiled, rows.end());
-      unsaved = true;
     } else if (unsaved && rows.empty() && !stop) {
       // Most players close the window, and then nothing is saved at the end.
       webgpu::serialize_pipeline_caches();
@@ -81,10 +83,20 @@ void WriteUntilStopped(PipelineCacheFile& file) {
   }
 }
 
+// How many pipelines are worth their memory before anybody asks for them. The others are made when
+// the game needs them, with what the disc keeps of their compiling.
+u32 MostPrepared() {
+  constexpr u64 kBytesEach = 2 << 20;  // measured without a graphics card; with one it is less
+  constexpr u64 kMostInSoftware = 400;
+  const u64 fitting = platform::AvailableMemoryBytes() / 4 / kBytesEach;
+  return static_cast<u32>(webgpu::draws_in_software() ? std::min(fitting, kMostInSoftware)
+                                                      : fitting);
+}
+
 void DatabaseMain() {
   platform::NameCurrentThread("Ochre cache");
   PipelineCacheFile file;
-  if (file.Open() && file.QueueStored()) {
+  if (file.Open() && file.QueueStored(MostPrepared())) {
     start_pipeline_prewarm();
     WriteUntilStopped(file);
   }

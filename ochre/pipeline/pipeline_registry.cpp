@@ -240,6 +240,12 @@ void Remember(const Request& request) {
   if (!request.prewarm && g_pipelineCacheSink != nullptr) g_pipelineCacheSink(MakeWrite(request));
 }
 
+// Keeps what is remembered from growing old.
+void NoteUse(const Request& request) {
+  if (!request.prewarm && g_pipelineCacheSink != nullptr)
+    g_pipelineCacheSink({request.type, request.id, 0, {}, request.frame});
+}
+
 void CompileNow(const Request& request) {
   Registry& r = g_registry;
   wgpu::RenderPipeline pipeline = request.create();
@@ -265,10 +271,10 @@ u64 find_pipeline_impl(Request request) {
   const bool skip = live && r.skipUnready;
 
   if (const auto entry = r.compiled.find(id); entry != r.compiled.end()) {
-    if (request.prewarm || request.frame >= entry->second.firstFrame) return id;
-    entry->second.firstFrame = request.frame;
+    const bool earlier = !request.prewarm && request.frame < entry->second.firstFrame;
+    if (earlier) entry->second.firstFrame = request.frame;
     lock.unlock();
-    Remember(request);
+    earlier ? Remember(request) : NoteUse(request);
     return id;
   }
 
@@ -280,8 +286,8 @@ u64 find_pipeline_impl(Request request) {
     // With workers it is as good as done: compiled here again, it would hold up the game.
     if (frameActive && !r.hasWorkers && !request.prewarm) {
       CompileNow(request);
-    } else if (earlier) {
-      Remember(request);
+    } else {
+      earlier ? Remember(request) : NoteUse(request);
     }
     return id;
   }

@@ -22,13 +22,21 @@ struct KeyHash {
   size_t operator()(const ShaderConfig& config) const { return shader_hash(config); }
 };
 
+// Compiled pipelines need their module no more, and it is a third of what they take. New ones share
+// mostly with those made shortly before.
+constexpr size_t kMostKept = 64;
+
+using Cache = absl::node_hash_map<ShaderConfig, std::shared_ptr<Entry>, KeyHash>;
 std::mutex sShaderModuleCacheMutex;
-absl::node_hash_map<ShaderConfig, std::shared_ptr<Entry>, KeyHash> sShaderModuleCache;
+Cache sShaderModuleCache;
 
 }  // namespace
 
 SharedModule find_shader_module(const ShaderConfig& config) {
+  Cache old;  // goes after the lock
   std::unique_lock lock(sShaderModuleCacheMutex);
+  if (sShaderModuleCache.size() >= kMostKept && !sShaderModuleCache.contains(config))
+    old.swap(sShaderModuleCache);
   const auto [position, added] = sShaderModuleCache.try_emplace(config);
   if (added) position->second = std::make_shared<Entry>();
   const std::shared_ptr<Entry> entry = position->second;  // survives a cleared cache

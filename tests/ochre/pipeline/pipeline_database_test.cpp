@@ -19,6 +19,7 @@
 #include "ochre/database/sqlite.h"
 #include "ochre/device/device.h"
 #include "ochre/pipeline/efb_clear.h"
+#include "ochre/pipeline/pipeline_cache_file.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/state/pipeline_config.h"
 #include "tests/support/temporary_folder.h"
@@ -82,7 +83,7 @@ class PipelineDatabase : public testing::Test {
     ASSERT_TRUE(sqlite::prepare(
         db,
         fmt::format(
-            "INSERT INTO pipeline_cache VALUES (1, {}, {}, {}, ?, {})",
+            "INSERT INTO pipeline_cache VALUES (1, {}, {}, {}, ?, {}, 0)",
             static_cast<s64>(hash.value_or(XXH3_64bits_withSeed(config.data(), config.size(), 1))),
             version, config.size(), frame),
         statement));
@@ -133,7 +134,7 @@ TEST_F(PipelineDatabase, NeverUsesDamagedRows) {
   Insert(Bytes(config));  // foreign: whole, but no generator would survive it
   const clear::PipelineConfig samples{.msaaSamples = 3};
   Sql(fmt::format(
-      "INSERT INTO pipeline_cache VALUES (0, {}, 3, 12, x'030000000300000000000000', 0)",
+      "INSERT INTO pipeline_cache VALUES (0, {}, 3, 12, x'030000000300000000000000', 0, 0)",
       static_cast<s64>(XXH3_64bits_withSeed(&samples, sizeof(samples), 0))));
   EXPECT_EQ(Run(), 2u);
   EXPECT_EQ(Count("TRUE"), 3u);  // the one with the wrong hash waits for its owner
@@ -235,6 +236,37 @@ TEST_F(PipelineDatabase, ReadsOlderVersions) {
   const s64 id = static_cast<s64>(XXH3_64bits_withSeed(&now, sizeof(now), 1));
   EXPECT_EQ(Count(fmt::format("hash = {} AND first_frame_used = 60", id)), 1u);
   EXPECT_EQ(Count("first_frame_used = 40"), 1u);
+}
+
+TEST_F(PipelineDatabase, ForgetsWhatNobodyNeedsForAMonth) {
+  Run(0, 4);
+  // In the order of the rows: unused for 31 days, for 30, needed by the next run, of today.
+  Sql("UPDATE pipeline_cache SET last_used = last_used - CASE rowid WHEN 1 THEN 31 WHEN 2 THEN 30 "
+      "WHEN 3 THEN 30 ELSE 0 END");
+  EXPECT_EQ(Run(0, 0), 3u);
+  const u32 today = Count("last_used = (SELECT MAX(last_used) FROM pipeline_cache)");
+  EXPECT_EQ(today, 1u);
+  Run(1, 2);
+  EXPECT_EQ(Count("last_used = (SELECT MAX(last_used) FROM pipeline_cache)"), 3u);
+
+  Sql("UPDATE pipeline_cache SET last_used = last_used - 400");
+  EXPECT_EQ(Run(), 3u) << "the player was away for a year";
+  Sql("ALTER TABLE pipeline_cache DROP COLUMN last_used");
+  EXPECT_EQ(Run(), 3u) << "as older versions left it";
+  EXPECT_EQ(Count("last_used > 0"), 3u);
+}
+
+TEST_F(PipelineDatabase, PreparesNoMoreThanTheMemoryBears) {
+  Run(0, 5);
+  Sql("UPDATE pipeline_cache SET first_frame_used = 9 - rowid");
+  initialize_pipeline_cache();
+  PipelineCacheFile file;
+  EXPECT_TRUE(file.Open() && file.QueueStored(2));
+  EXPECT_EQ(queued_pipeline_count(), 2u);
+  prewarm_pipeline(ShaderType::GX, Config(4), Nothing, 0);
+  prewarm_pipeline(ShaderType::GX, Config(3), Nothing, 0);
+  EXPECT_EQ(queued_pipeline_count(), 2u) << "those that are needed first";
+  shutdown_pipeline_cache();
 }
 
 TEST_F(PipelineDatabase, StartsWithWhatCameWithTheProgram) {

@@ -197,8 +197,10 @@ TEST_F(Registry, RemembersTheEarliestUse) {
   EXPECT_EQ(g_writes[0].configVersion, gx::kPipelineConfigVersion);
   EXPECT_EQ(g_writes[0].config.size(), sizeof(gx::PipelineConfig));
   EXPECT_EQ(g_writes[0].firstFrameUsed, 0u);
-  Find(1);
-  EXPECT_EQ(g_writes.size(), 1u);
+  Find(1);  // only says that it was needed
+  ASSERT_EQ(g_writes.size(), 2u);
+  EXPECT_EQ(g_writes[1].hash, id);
+  EXPECT_TRUE(g_writes[1].config.empty());
 }
 
 TEST_F(Registry, ThePrewarmEndsWithItsLastPipeline) {
