@@ -119,6 +119,18 @@ TEST_F(IpcRegisters, ARequestThatNobodyServesEndsTheGame) {
   EXPECT_THROW(Memory::Write32(kReplyMessage, 0), Memory::AccessViolation);
 }
 
+// A game that uses sockets makes hundreds a second, for hours.
+TEST_F(IpcRegisters, RepeatedRequestsDontFillTheLog) {
+  const u32 device = Open("/dev/sha");
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 300; ++i) Request(kIoctlv, device, {99, 0, 0, 0});
+  const std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_NE(log.find("IOS ioctlv"), std::string::npos);
+  size_t lines = 0;
+  for (size_t at = 0; (at = log.find("IOS ioctlv", at)) != std::string::npos; ++at) ++lines;
+  EXPECT_LT(lines, 100u);
+}
+
 TEST_F(IpcRegisters, TheStateDeviceDimsAndWaits) {
   const u32 state = Open("/dev/stm/immediate");
   const u32 words[7] = {0x1111, 0x2222, 0x3333, 0, 0xFFFFFFFF, 0xFF00, 0};

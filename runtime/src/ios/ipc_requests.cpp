@@ -96,13 +96,20 @@ IosAnswer Ioctlv(const IosRequestPacket& request, s32 backend) {
   const auto& [code, inputs, outputs, array, unused] = request.arguments;
   if (NAND_IOS_StartOh1InterruptRead_HLE(backend, {code, inputs, outputs, array}, request.callback,
                                          request.callbackArgument, request.address)) {
-    std::fprintf(stderr,
-                 "[os] IOS OH1 endpoint read accepted; completion is pending request=0x%x\n",
-                 request.address);
+    static std::atomic<u32> lines{0};
+    if (RtLogRepeated(lines)) {
+      std::fprintf(stderr,
+                   "[os] IOS OH1 endpoint read accepted; completion is pending request=0x%x\n",
+                   request.address);
+    }
     return IosAnswer::Pending();
   }
   const s32 result = NAND_IOS_Ioctlv_HLE(backend, code, inputs, outputs, array);
-  std::fprintf(stderr, "[os] IOS ioctlv fd=%u cmd=%u -> %d\n", request.descriptor, code, result);
+  // A game that plays over the network makes hundreds of them a second.
+  static std::atomic<u32> lines{0};
+  if (RtLogRepeated(lines)) {
+    std::fprintf(stderr, "[os] IOS ioctlv fd=%u cmd=%u -> %d\n", request.descriptor, code, result);
+  }
   return IosAnswer::Done(result);
 }
 
