@@ -135,6 +135,20 @@ TEST(GxGpuThread, KeepsBurstsBackAtABreakpoint) {
   EXPECT_TRUE(TakeDecoded().empty());
 }
 
+// The game's sections are loaded before the renderer runs. In a process where nothing has started
+// it.
+TEST(GxGpuThreadDeathTest, StartsWithTheFirstBurst) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(
+      {
+        const bool handled = GxGpuThread::QueueInvalidate(2, 32);
+        const bool early = !TakeDecoded().empty();
+        Submit(1);
+        std::_Exit(handled && !early && TakeDecoded() == std::vector<u32>{1} ? 0 : 1);
+      },
+      testing::ExitedWithCode(0), "");
+}
+
 // An error ends the consumer for good, and Shutdown ends everything: each in a process of its own.
 TEST(GxGpuThreadDeathTest, ErrorsReachEveryLaterCallAndNothingHangs) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");

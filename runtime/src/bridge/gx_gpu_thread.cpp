@@ -49,7 +49,7 @@ struct Consumer {
   std::exception_ptr failure;  // written once, before `failed`
   std::atomic<bool> failed{false};
 
-  std::once_flag started;
+  std::atomic<bool> started{false};
   std::atomic<u32> threadId{0};
   ConsumerStatistics statistics;
   s64 submitNanos = 0;  // of the burst that is decoded; under the state mutex
@@ -171,12 +171,12 @@ void RunConsumer(Consumer& consumer) {
   }
 }
 
+// Main thread.
 void StartOnce(Consumer& consumer) {
-  if (consumer.threadId.load(std::memory_order_relaxed) != 0) return;
-  std::call_once(consumer.started, [&] {
-    std::thread([&] { RunConsumer(consumer); }).detach();
-    std::fputs("[gx] [kelvane-gpu-thread] started dedicated GX consumer\n", stderr);
-  });
+  if (consumer.started.load(std::memory_order_relaxed)) return;
+  std::thread([&] { RunConsumer(consumer); }).detach();
+  consumer.started = true;
+  std::fputs("[gx] [kelvane-gpu-thread] started dedicated GX consumer\n", stderr);
 }
 
 // ---- Producers
@@ -290,8 +290,8 @@ bool QueueInvalidate(u32 guestAddress, u32 length) {
   // After an error there is nothing left to keep in order, and the caller may be any thread.
   if (Failed()) return true;
   Consumer& consumer = TheConsumer();
-  if (consumer.stop) return true;
-  StartOnce(consumer);
+  // Before the first burst there are no copies. The renderer may not even run yet.
+  if (consumer.stop || !consumer.started) return true;
   consumer.ring.Push({Note::Kind::Invalidation, guestAddress, length});
   Wake(consumer);
   return true;
