@@ -131,6 +131,10 @@ void AdoptRunLogDirectory(const std::filesystem::path& folder) {
 void StopReportTime() noexcept { platform::EndProcessAfter(0, 0); }
 void StartReportTime() noexcept { platform::EndProcessAfter(kReportingSeconds, 1); }
 
+void NoteReportProgress() noexcept {
+  if (ReportedByThisThread()) StartReportTime();
+}
+
 void EndBrokenProcessNow(int code) noexcept {
   DrainProcessTranscript();
   platform::EndProcessImmediately(code);

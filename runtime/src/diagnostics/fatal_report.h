@@ -72,6 +72,8 @@ bool ClaimFatalReport() noexcept;
 // Stops that time, and starts it anew.
 void StopReportTime() noexcept;
 void StartReportTime() noexcept;
+// Something that may take long goes on: the time starts anew when this thread has claimed a report.
+void NoteReportProgress() noexcept;
 
 // Returns unless another thread is reporting: then that thread ends the process.
 void WaitForOtherFatalReport() noexcept;

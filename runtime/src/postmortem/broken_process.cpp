@@ -3,12 +3,12 @@
 #include <execinfo.h>
 #include <fcntl.h>
 #include <setjmp.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <fstream>
 #include <iostream>
 #include <string>
 #include <string_view>
@@ -16,6 +16,8 @@
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
 #include "guest_memory.h"
+#include "platform/processor_load.h"
+#include "platform/stack_sampling.h"
 #include "platform/standard_streams.h"
 #include "postmortem/crash_file.h"
 #include "postmortem/guest_state_dump.h"
@@ -26,6 +28,20 @@ namespace {
 
 constexpr const char* kTask = "crash-report";
 constexpr int kMostFrames = 64;
+constexpr int kMostStacks = 6;
+
+struct NativeStack {
+  char thread[32];  // empty: the one that reports
+  int frames;
+  void* calls[kMostFrames];
+};
+
+struct Image {
+  const char* suffix;
+  u32 address;
+  u32 size;
+};
+constexpr Image kImages[] = {{"", 0x80000000, 0x01800000}, {".mem2", 0x90000000, 0x08000000}};
 
 // What the fresh program gets, byte for byte.
 struct Facts {
@@ -38,8 +54,9 @@ struct Facts {
   u32 executing;
   u32 threads[GuestThreads::kMostNoted];
   int process;
-  int frames;
-  void* stack[kMostFrames];
+  int stackCount;
+  NativeStack stacks[kMostStacks];
+  int images[std::size(kImages)];  // open files in memory, inherited; -1: none
 };
 static_assert(std::is_trivially_copyable_v<Facts>);
 Facts g_facts{};
@@ -114,24 +131,70 @@ void WriteShortFile() {
   if (file != -1) close(file);
 }
 
-void WriteImage(const char* suffix, u32 address, u32 size) {
-  if (!Memory::Contains(address, size)) return;
-  const int file = OpenInLogFolder("/mem1.bin", suffix, "");
-  if (file == -1) return;
-  platform::WriteDescriptor(file, Memory::GetPointer(address, size), size);
-  close(file);
-}
-
-void WriteImages() {
-  WriteImage("", 0x80000000, 0x01800000);
-  WriteImage(".mem2", 0x90000000, 0x08000000);
-}
-
 void CaptureStack() {
   constexpr int kOwnFrames = 3;  // up to Report
   void* stack[kOwnFrames + kMostFrames];
-  g_facts.frames = std::max(0, backtrace(stack, kOwnFrames + kMostFrames) - kOwnFrames);
-  std::copy_n(stack + kOwnFrames, g_facts.frames, g_facts.stack);
+  NativeStack& own = g_facts.stacks[0];
+  own.frames = std::max(0, backtrace(stack, kOwnFrames + kMostFrames) - kOwnFrames);
+  std::copy_n(stack + kOwnFrames, own.frames, own.calls);
+  g_facts.stackCount = 1;
+}
+
+std::span<const u32> g_threadsToShow;
+
+void SampleStacks() {
+  platform::StackSampler sampler;
+  for (const u32 thread :
+       g_threadsToShow.first(std::min<size_t>(g_threadsToShow.size(), kMostStacks))) {
+    // A busy machine may need some time to let the thread answer.
+    constexpr int kAttempts = 100;
+    std::span<const u64> calls;
+    for (int i = 0; i < kAttempts && calls.empty(); ++i) calls = sampler.Sample(thread);
+    NativeStack& stack = g_facts.stacks[g_facts.stackCount];
+    Copy(stack.thread, std::to_string(thread) + " (" + platform::ThreadName(thread) + ")");
+    stack.frames = static_cast<int>(std::min<size_t>(calls.size(), kMostFrames));
+    for (int i = 0; i < stack.frames; ++i) stack.calls[i] = reinterpret_cast<void*>(calls[i]);
+    ++g_facts.stackCount;
+  }
+}
+
+// Copies that the fresh program inherits. They cost no time on a slow disc, and the guest's other
+// threads can't change them.
+void CopyMemory() {
+  for (size_t i = 0; i < std::size(kImages); ++i) {
+    const auto& [suffix, address, size] = kImages[i];
+    if (!Memory::Contains(address, size)) continue;
+    const int file = memfd_create("guest-memory-image", 0);
+    if (file == -1) continue;
+    if (platform::WriteDescriptor(file, Memory::GetPointer(address, size), size)) {
+      g_facts.images[i] = file;
+    } else {
+      close(file);
+    }
+  }
+}
+
+void WriteImages() {
+  for (const auto& [suffix, address, size] : kImages) {
+    if (!Memory::Contains(address, size)) continue;
+    const int file = OpenInLogFolder("/mem1.bin", suffix, "");
+    if (file == -1) continue;
+    constexpr u32 kPiece = 1 << 20;
+    for (u32 done = 0; done < size; done += kPiece) {
+      if (!platform::WriteDescriptor(file, Memory::GetPointer(address + done, kPiece), kPiece))
+        break;
+      RuntimeCrash::StartReportTime();
+    }
+    close(file);
+  }
+}
+
+bool ImagesAreCopied() {
+  for (size_t i = 0; i < std::size(kImages); ++i) {
+    if (g_facts.images[i] == -1 && Memory::Contains(kImages[i].address, kImages[i].size))
+      return false;
+  }
+  return true;
 }
 
 // The part ends early when it faults.
@@ -144,12 +207,32 @@ void Attempt(void (*part)()) {
   t_nextPart = nullptr;
 }
 
-void LoadImage(const std::string& path, u32 address) {
-  std::ifstream file(path, std::ios::binary | std::ios::ate);
-  const auto size = static_cast<std::streamsize>(file.tellg());
-  if (!file || size <= 0) return;
-  file.seekg(0);
-  file.read(reinterpret_cast<char*>(Memory::GetPointer(address, static_cast<u64>(size))), size);
+// False: there are none.
+bool LoadImages() {
+  bool any = false;
+  for (size_t i = 0; i < std::size(kImages); ++i) {
+    const int file = g_facts.images[i];
+    if (file == -1) continue;
+    any = true;
+    u8* const memory = Memory::GetPointer(kImages[i].address, kImages[i].size);
+    u64 done = 0;
+    for (s64 count = 1; count > 0 && done < kImages[i].size; done += static_cast<u64>(count)) {
+      count = std::max<s64>(
+          0, pread(file, memory + done, kImages[i].size - done, static_cast<off_t>(done)));
+    }
+    close(file);
+  }
+  return any;
+}
+
+std::string DescribeStacks() {
+  std::string text;
+  for (int i = 0; i < g_facts.stackCount; ++i) {
+    const NativeStack& stack = g_facts.stacks[i];
+    if (stack.thread[0] != 0) text += "[runtime] thread " + std::string(stack.thread) + ":\n";
+    text += FormatHostStackTraceOf(g_facts.process, stack.calls, stack.frames);
+  }
+  return text;
 }
 
 }  // namespace
@@ -173,13 +256,16 @@ void BrokenProcess::Report(const Error& error) noexcept {
   g_facts.executing = RecompMod::g_currentTranslatedExecutionAddress;
   if (g_facts.executing == 0 && g_guestExecuting) g_facts.executing = *g_guestExecuting;
   GuestThreads::CopyNoted(g_facts.threads);
+  std::ranges::fill(g_facts.images, -1);
+  g_threadsToShow = error.threads;
 
   Attempt(WriteShortFile);
-  Attempt(WriteImages);
-  Attempt(CaptureStack);
-  if (error.popupReason) RuntimeCrash::StopReportTime();
+  Attempt(CopyMemory);
+  Attempt(error.threads.empty() ? CaptureStack : SampleStacks);
+  RuntimeCrash::StopReportTime();  // the fresh program has its own
   const int code = platform::RunOwnProgram(kTask, &g_facts, sizeof g_facts);
   RuntimeCrash::StartReportTime();
+  if (code != 0 || !ImagesAreCopied()) Attempt(WriteImages);
   if (code == 0) return;
   Writer(-1) << "[runtime] the report has no names and no popup: the program could not be started "
                 "once more. It lies in "
@@ -196,21 +282,21 @@ bool BrokenProcess::Finish(const platform::OwnTask& task) {
   if (task.name != kTask || task.data.size() != sizeof(Facts)) return false;
   std::memcpy(&g_facts, task.data.data(), sizeof g_facts);
   RuntimeCrash::ClaimFatalReport();
-  const std::string folder = g_facts.folder;
-  RuntimeCrash::AdoptRunLogDirectory(folder);
+  RuntimeCrash::AdoptRunLogDirectory(g_facts.folder);
   Memory::Init(Memory::Config::WiiDefaults());
-  LoadImage(folder + "/mem1.bin", 0x80000000);
-  LoadImage(folder + "/mem1.bin.mem2", 0x90000000);
+  const bool hasMemory = LoadImages();
   g_lastEntryLabel = g_facts.entry;
   RecompMod::g_currentTranslatedExecutionAddress = g_facts.executing;
   for (const u32 thread : g_facts.threads) GuestThreads::Note(thread);
-  const std::string stack = FormatHostStackTraceOf(g_facts.process, g_facts.stack, g_facts.frames);
+  const std::string stacks = DescribeStacks();
   RuntimeCrash::WriteCrashFile({.reason = g_facts.crashFile,
                                 .details = g_facts.details,
                                 .guest = &g_facts.guest,
-                                .hostStack = stack});
+                                .hostStack = stacks});
   SystemBridge::DumpCpuState(&g_facts.guest);
-  std::cerr << stack << "[runtime] crash artifacts written to " << folder << std::endl;
+  std::cerr << stacks << std::flush;
+  if (hasMemory) RuntimeCrash::WriteMemoryImages(g_facts.crashFile);
+  std::cerr << "[runtime] crash artifacts written to " << g_facts.folder << std::endl;
   if (g_facts.popupReason[0] != 0) ShowRuntimeFatalPopup(g_facts.popupReason, g_facts.details);
   return true;
 }

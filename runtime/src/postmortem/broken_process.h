@@ -2,10 +2,12 @@
 // allocator, a game that hangs.
 //
 // It relies on nothing but system calls. The facts go into a crash file first, written from fixed
-// memory. Then come the images of guest memory and the native stack. A fresh start of this program
-// (platform/own_program.h) turns all that into the crash file that every error leaves, with names,
-// and shows the popup.
+// memory. A fresh start of this program (platform/own_program.h) gets them with the native stack
+// and a copy of guest memory. It writes the crash file that every error leaves, with names, then
+// the images of guest memory, and shows the popup.
 #pragma once
+
+#include <span>
 
 #include "cpu_context.h"
 #include "platform/own_program.h"
@@ -19,6 +21,9 @@ struct Error {
   const char* crashFile;    // crash_<this>.txt
   const char* popupReason;  // null: no popup
   const char* details;      // for the popup and the file
+  // Whose native stacks the file shows; without any, the caller's. Taking those of others needs a
+  // process that is whole, if stuck.
+  std::span<const u32> threads = {};
 };
 
 // Returns when everything is written and the player has closed the popup. Any thread, also inside a

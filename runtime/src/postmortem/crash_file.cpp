@@ -41,6 +41,13 @@ void WriteCrashFile(const CrashFacts& facts) {
   file << facts.hostStack << std::flush;
 }
 
+void WriteMemoryImages(std::string_view reason) {
+  if (g_lastEntryLabel.empty()) return;  // no game ran: they hold nothing of it
+  const std::filesystem::path& folder = RunLogDirectory();
+  std::ofstream file(folder / ("crash_" + std::string(reason) + ".txt"), std::ios::app);
+  SystemBridge::WriteGuestMemorySnapshot(file, folder / "mem1.bin");
+}
+
 void WriteCrashArtifacts(std::string_view reason, std::string_view details,
                          const u32* guestJumpTarget) noexcept try {
   const CpuContext* context = SystemBridge::ContextToReport();
@@ -50,15 +57,10 @@ void WriteCrashArtifacts(std::string_view reason, std::string_view details,
                   .guestJumpTarget = guestJumpTarget,
                   .guest = context,
                   .hostStack = FormatHostStackTrace()});
-  const std::filesystem::path& folder = RunLogDirectory();
   static std::atomic<bool> s_memorySnapshotWritten{false};
-  const bool gameRan = !g_lastEntryLabel.empty();  // else the images hold nothing of it
-  if (gameRan && !s_memorySnapshotWritten.exchange(true)) {
-    std::ofstream file(folder / ("crash_" + std::string(reason) + ".txt"), std::ios::app);
-    SystemBridge::WriteGuestMemorySnapshot(file, folder / "mem1.bin");
-  }
-  std::cerr << "[runtime] crash artifacts written to " << RuntimeConfigFile::PathToUtf8(folder)
-            << std::endl;
+  if (!s_memorySnapshotWritten.exchange(true)) WriteMemoryImages(reason);
+  std::cerr << "[runtime] crash artifacts written to "
+            << RuntimeConfigFile::PathToUtf8(RunLogDirectory()) << std::endl;
 } catch (...) {
   // A report that can't be written must not hide the error it is about.
 }

@@ -19,6 +19,8 @@ struct CrashFacts {
 // Writes crash_<reason>.txt: the details, the guest's registers and stack with the names of its
 // functions, its threads, the native stack.
 void WriteCrashFile(const CrashFacts& facts);
+// The images of guest memory beside it, which take a slow disc a minute: after all that is small.
+void WriteMemoryImages(std::string_view reason);
 
 // The same about this process as it stands, and once per process, if the game ran, the images of
 // guest memory.

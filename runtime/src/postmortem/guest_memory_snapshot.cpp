@@ -1,7 +1,9 @@
 // The raw images of guest memory beside a crash file.
+#include <algorithm>
 #include <fstream>
 
 #include "config/config_places.h"
+#include "diagnostics/fatal_report.h"
 #include "guest_memory.h"
 #include "postmortem/guest_state_dump.h"
 
@@ -10,8 +12,13 @@ namespace {
 void WriteSnapshot(std::ostream& log, const char* name, const std::filesystem::path& path,
                    u32 address, u64 size) {
   std::ofstream file(path, std::ios::binary | std::ios::trunc);
-  file.write(reinterpret_cast<const char*>(Memory::GetPointer(address, size)),
-             static_cast<std::streamsize>(size));
+  // In pieces: a slow disc takes a minute for all of it.
+  constexpr u64 kPiece = 1 << 20;
+  const char* const bytes = reinterpret_cast<const char*>(Memory::GetPointer(address, size));
+  for (u64 done = 0; done < size && file; done += kPiece) {
+    file.write(bytes + done, static_cast<std::streamsize>(std::min(kPiece, size - done)));
+    RuntimeCrash::NoteReportProgress();
+  }
   file.close();
   log << "[runtime] " << name << " snapshot written to " << RuntimeConfigFile::PathToUtf8(path)
       << (file ? "" : " (write failed)") << std::endl;
