@@ -116,6 +116,18 @@ TEST(StackProfiler, NamesTheFunctionsThatTakeTheTime) {
   EXPECT_EQ(CountLines(profile.samples, "exe_size "), 1u);
 }
 
+TEST(StackProfiler, TheEndOfTheProgramKeepsWhatIsRecorded) {
+  const TemporaryFolder folder;
+  const std::string before = StackProfiler::Status();
+  ASSERT_TRUE(
+      StackProfiler::Start({platform::CurrentThreadId()}, 600, folder.Path(), CountNothing));
+  while (StackProfiler::Status() == before) std::this_thread::sleep_for(1ms);
+  std::this_thread::sleep_for(50ms);
+  StackProfiler::Finish();
+  EXPECT_FALSE(StackProfiler::IsRunning());
+  EXPECT_GT(CountLines(ReadProfile(folder.Path()).samples, "s "), 1u) << StackProfiler::Status();
+}
+
 TEST(StackProfiler, RefusesAThreadThatIsNoneInThePlayersLanguage) {
   setenv("LC_ALL", "es_ES.UTF-8", 1);
   const TemporaryFolder folder;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <mutex>
 #include <thread>
 
@@ -33,6 +34,7 @@ struct Order {
 
 struct ProfilerState {
   std::atomic<bool> running{false};
+  std::atomic<bool> finishing{false};
   std::atomic<bool> savedLast{false};
   std::mutex mutex;
   std::string status = InWords("none recorded", "sin captura");  // under mutex
@@ -74,7 +76,7 @@ void Record(Recording& recording, const Order& order) {
   const s64 end = start + static_cast<s64>(order.seconds * 1e9);
   SetStatus(InWords("recording...", "grabando..."));
   s64 next = start;
-  for (s64 now = start; now < end; now = platform::SteadyNanos()) {
+  for (s64 now = start; now < end && !State().finishing; now = platform::SteadyNanos()) {
     const u64 time = static_cast<u64>(now - start) / 1000;
     recording.AddTick(time);
     AddCounters(recording, time, order.readCounters());
@@ -128,6 +130,7 @@ std::string Run(const Order& order) {
 
 bool Start(std::vector<u32> threads, f64 seconds, fs::path folder, Counters (*readCounters)()) {
   if (threads.empty() || State().running.exchange(true)) return false;
+  State().finishing = false;
   std::thread([order = Order{std::move(threads), seconds, std::move(folder), readCounters}] {
     platform::NameCurrentThread("Stack profiler");
     State().savedLast = false;
@@ -137,8 +140,16 @@ bool Start(std::vector<u32> threads, f64 seconds, fs::path folder, Counters (*re
       SetStatus(error.what());
     }
     State().running = false;
+    State().running.notify_all();
   }).detach();
   return true;
+}
+
+void Finish() {
+  if (!State().running) return;
+  State().finishing = true;
+  State().running.wait(true);
+  std::fprintf(stderr, "[runtime] stack profile: %s\n", Status().c_str());
 }
 
 bool IsRunning() { return State().running; }

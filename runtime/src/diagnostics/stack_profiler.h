@@ -22,6 +22,8 @@ using Counters = std::array<u64, 4>;
 // way.
 bool Start(std::vector<u32> threads, f64 seconds, std::filesystem::path folder,
            Counters (*readCounters)());
+// Ends the profile that is under way early and waits for its files: the program is about to end.
+void Finish();
 bool IsRunning();
 std::string Status();
 bool SavedLast();  // the last profile is complete in its folder

@@ -14,6 +14,7 @@
 #include "config/window_placement.h"
 #include "cpu_context_scope.h"
 #include "diagnostics/fatal_report.h"
+#include "diagnostics/stack_profiler.h"
 #include "diagnostics/transcript.h"
 #include "embedded_image.h"
 #include "guest_dispatch.h"
@@ -111,6 +112,7 @@ void ShutDown() {
   Fiber::GuestFiberManager::Shutdown();
   WindowPlacementPersistence::Flush(true);
   RuntimeConfigFile::FinishWritingSettings();
+  StackProfiler::Finish();  // it watches the renderer
   GxGpuThread::Shutdown();
   ochre_shutdown();
   DiscordPresence::Shutdown();

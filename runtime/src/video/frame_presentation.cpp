@@ -11,6 +11,7 @@
 #include "config/window_placement.h"
 #include "cpu/game_clock.h"
 #include "diagnostics/fatal_report.h"
+#include "diagnostics/stack_profiler.h"
 #include "diagnostics/trace_budget.h"
 #include "gx/gx_copy.h"
 #include "input/keyboard_mouse.h"
@@ -24,6 +25,7 @@
 namespace {
 
 std::atomic<bool> s_presentSequenceActive{false};
+std::atomic<bool> s_ending{false};
 bool g_windowPaused = false;  // main thread
 
 // Makes the newest copy into this buffer the picture of the open frame.
@@ -136,10 +138,15 @@ void ProcessOchreEvents(const OchreEvent* events) {
   settings_overlay::HandleEvents(events);
 }
 
+bool GameIsEnding() { return s_ending; }
+
 void ExitForOchreWindowClose() {
+  s_ending = true;
+  std::fputs("[runtime] asked to close: the game ends\n", stderr);
   settings_overlay::ReleaseControllers();
   WindowPlacementPersistence::Flush(true);
   RuntimeConfigFile::FinishWritingSettings();
+  StackProfiler::Finish();
   // Not through exit: its destructors would run under threads that still draw and play.
   RuntimeCrash::EndProcessNow(0);
 }

@@ -29,3 +29,5 @@ void ServiceWindow();
 void ProcessOchreEvents(const OchreEvent* events);
 // Saves the window's place and ends the process with code 0.
 [[noreturn]] void ExitForOchreWindowClose();
+// It is doing so, and may still have much to write. Any thread.
+bool GameIsEnding();
