@@ -1,4 +1,4 @@
-// The user's request to end the program, from the terminal (Ctrl-C) or the system.
+// The user's request to end the program: Ctrl-C, the terminal that he closes, or the system.
 #pragma once
 
 namespace platform {
@@ -8,5 +8,8 @@ void CatchInterrupts();
 
 // Waits for the next request. False when none came in this time; a negative time waits for ever.
 bool WaitForInterrupt(int milliseconds);
+
+// Makes such a request. Any thread.
+void RequestInterrupt();
 
 }  // namespace platform

@@ -3,7 +3,7 @@
 
 namespace platform {
 
-int ProcessId();
+int ProcessId();            // also the number of the main thread
 bool ProcessLives(int id);  // any program's
 
 // Ends the process with this code when it still lives after so many seconds. A new call replaces

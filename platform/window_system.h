@@ -16,6 +16,10 @@ bool StartVideo();
 // and SDL would wait for ever.
 bool ShowWindow(SDL_Window* window);
 
+// The player has closed the window, and nobody has taken the event yet. It stays where it is. Any
+// thread, while no other waits for events: looking may take away what would wake it.
+bool CloseRequestWaits(SDL_Window* window);
+
 // It has ended before the program, as at the end of a session. Any thread.
 bool WindowSystemEnded();
 

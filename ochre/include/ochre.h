@@ -220,6 +220,8 @@ void ochre_set_guest_write_hooks(u64 (*generation)(const void*, u64), void (*not
 
 // ---- Window and picture ----
 
+// The player has closed the window, but ochre_update wasn't called for a second. Any thread.
+bool ochre_close_request_ignored();
 u32 ochre_get_display_mode();
 void ochre_set_display_mode(u32 mode);
 // The game picture's rectangle as fractions of the window; untouched before the first picture.

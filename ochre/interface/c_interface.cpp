@@ -80,6 +80,7 @@ void ochre_set_guest_write_hooks(u64 (*generation)(const void*, u64), void (*not
 
 // ---- Window and picture ----
 
+bool ochre_close_request_ignored() { return window::close_request_ignored(); }
 u32 ochre_get_display_mode() { return window::get_display_mode(); }
 void ochre_set_display_mode(u32 mode) {
   window::set_display_mode(static_cast<OchreDisplayMode>(mode));

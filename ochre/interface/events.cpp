@@ -89,6 +89,7 @@ void Process(const SDL_Event& event) {
 const OchreEvent* poll_events() {
   g_events.clear();
   input::set_mouse_scroll(0, 0);
+  const window::TakingEvents taking;
   SDL_Event event;
   // Without a window nothing would ever end the wait.
   if (window::get_sdl_window() != nullptr && window::is_paused()) {

@@ -3,6 +3,7 @@
 
 #include "ochre/core/config.h"
 #include "ochre/window/window_state.h"
+#include "platform/window_system.h"
 
 namespace ochre::window {
 namespace {
@@ -46,6 +47,21 @@ bool is_paused() {
     return false;
   }
   return g_config.pauseOnFocusLost && (!focused || (flags & SDL_WINDOW_MINIMIZED) != 0);
+}
+
+TakingEvents::TakingEvents() { g_state.eventMutex.lock(); }
+TakingEvents::~TakingEvents() {
+  g_state.eventsTaken = SDL_GetTicks();
+  g_state.eventMutex.unlock();
+}
+
+bool close_request_ignored() {
+  // Held: the main thread takes events right now, or waits for one.
+  const std::unique_lock lock(g_state.eventMutex, std::try_to_lock);
+  constexpr u64 kSilentMilliseconds = 1000;
+  if (!lock || SDL_GetTicks() - g_state.eventsTaken < kSilentMilliseconds) return false;
+  SDL_Window* const window = get_sdl_window();
+  return window != nullptr && platform::CloseRequestWaits(window);
 }
 
 void pump_events() {

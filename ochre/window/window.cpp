@@ -188,6 +188,7 @@ void destroy_window() {
   g_state.nativeSize = 0;
   if (g_state.renderer != nullptr) SDL_DestroyRenderer(g_state.renderer);
   g_state.renderer = nullptr;
+  const std::lock_guard lock(g_state.eventMutex);
   if (SDL_Window* window = g_state.window.exchange(nullptr)) SDL_DestroyWindow(window);
 }
 

@@ -25,6 +25,11 @@ void shutdown();
 
 void pump_events();
 bool is_paused();
+// Around taking events.
+struct TakingEvents {
+  TakingEvents();
+  ~TakingEvents();
+};
 // The window's size when it, or the size of the game's frame buffer, changed since the last call:
 // the render targets must follow.
 std::optional<OchreWindowSize> take_new_size();
@@ -37,6 +42,8 @@ bool native_window_size_matches(u32 width, u32 height);
 // Threads that do not pump events get the size last seen by the main thread.
 OchreWindowSize get_window_size();
 bool get_present_aspect_ratio(f32& aspect);
+// The player has closed the window, but the main thread has taken no events for a second.
+bool close_request_ignored();
 
 SDL_Window* get_sdl_window();
 SDL_Renderer* get_sdl_renderer();

@@ -30,6 +30,9 @@ struct WindowState {
   std::atomic<bool> force169{false};
   std::atomic<bool> surfaceFill{false};
 
+  std::mutex eventMutex;  // held by whoever takes or looks at the window's events, or ends them
+  u64 eventsTaken = 0;    // under eventMutex: when the main thread last did, in SDL's milliseconds
+
   std::mutex mutex;
   OchreWindowSize seenSize{};  // under mutex: what the main thread read last, without fb sizes
   int presentAspectWidth = 0;  // under mutex; 0: not locked

@@ -3,8 +3,8 @@
 #include <poll.h>
 #include <signal.h>
 #include <unistd.h>
-#include <initializer_list>
 
+#include <atomic>
 #include <cerrno>
 
 #include "platform/standard_streams.h"
@@ -15,7 +15,11 @@ namespace {
 // Each signal becomes a byte here: a handler may do little more than write one.
 Pipe g_requests;
 
-void HandleInterrupt(int) {
+std::atomic<bool> g_requested{false};
+
+void HandleInterrupt(int signal) {
+  // A closing terminal or session says it several times over. That isn't impatience.
+  if (g_requested.exchange(true) && signal == SIGHUP) return;
   const int savedErrno = errno;
   [[maybe_unused]] const ssize_t written = write(g_requests.writeEnd, "", 1);
   errno = savedErrno;
@@ -31,7 +35,12 @@ void CatchInterrupts() {
   sigemptyset(&action.sa_mask);
   sigaction(SIGINT, &action, nullptr);
   sigaction(SIGTERM, &action, nullptr);
+  struct sigaction atStart {};
+  sigaction(SIGHUP, nullptr, &atStart);
+  if (atStart.sa_handler != SIG_IGN) sigaction(SIGHUP, &action, nullptr);  // else by nohup
 }
+
+void RequestInterrupt() { HandleInterrupt(SIGTERM); }
 
 bool WaitForInterrupt(int milliseconds) {
   pollfd waiting{g_requests.readEnd, POLLIN, 0};

@@ -35,6 +35,25 @@ bool LacksXWayland() {
   return driver && std::string_view(driver) == kDriver && std::getenv("WAYLAND_DISPLAY");
 }
 
+Display* DisplayOf(SDL_PropertiesID properties) {
+  return static_cast<Display*>(
+      SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr));
+}
+
+struct Search {
+  Atom protocols, close;
+  bool found = false;
+};
+
+// Never says yes, so every event stays in the queue.
+int LookForCloseRequest(Display*, XEvent* event, XPointer argument) {
+  auto& search = *reinterpret_cast<Search*>(argument);
+  const XClientMessageEvent& message = event->xclient;
+  search.found |= event->type == ClientMessage && message.message_type == search.protocols &&
+                  static_cast<Atom>(message.data.l[0]) == search.close;
+  return 0;
+}
+
 int ReportError(Display* display, XErrorEvent* error) {
   static std::atomic<int> last{0};
   const int kind = error->error_code << 8 | error->request_code;
@@ -62,8 +81,7 @@ bool StartVideo() {
 
 bool ShowWindow(SDL_Window* window) {
   const SDL_PropertiesID properties = SDL_GetWindowProperties(window);
-  auto* const sdlDisplay = static_cast<Display*>(
-      SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr));
+  Display* const sdlDisplay = DisplayOf(properties);
   if (!sdlDisplay) return SDL_ShowWindow(window);
   const std::string name = DisplayString(sdlDisplay);
   const auto id =
@@ -83,6 +101,16 @@ bool ShowWindow(SDL_Window* window) {
     }
   });
   return SDL_ShowWindow(window);
+}
+
+bool CloseRequestWaits(SDL_Window* window) {
+  Display* const display = DisplayOf(SDL_GetWindowProperties(window));
+  if (!display) return false;
+  Search search{XInternAtom(display, "WM_PROTOCOLS", False),
+                XInternAtom(display, "WM_DELETE_WINDOW", False)};
+  XEvent unused;
+  XCheckIfEvent(display, &unused, LookForCloseRequest, reinterpret_cast<XPointer>(&search));
+  return search.found;
 }
 
 bool WindowSystemEnded() {

@@ -117,7 +117,10 @@ TEST(FatalPaths, EachEndsInACompleteReport) {
     const std::string crash =
         ReadFile(program.LogFolder() / (std::string("crash_") + row.crashFile + ".txt"));
     EXPECT_NE(crash.find("r29=0x1234ABCD"), std::string::npos) << crash;
-    EXPECT_NE(crash.find("host stack trace (most recent call first)"), std::string::npos) << crash;
+    // A slow disc needs a minute for the images.
+    EXPECT_LT(crash.find("host stack trace (most recent call first)"),
+              crash.find("MEM1 snapshot written"))
+        << crash;
     if (row.namesGuestFunction) {
       EXPECT_NE(crash.find("!func_80012000 + 0x"), std::string::npos) << crash;
       EXPECT_NE(crash.find("PPC:0x80012000"), std::string::npos) << crash;
@@ -274,25 +277,53 @@ TEST(CleanEnds, TheTerminalInterrupts) {
   EndWhilePlaying([](int process) { kill(process, SIGINT); });
 }
 
-TEST(CleanEnds, ASecondInterruptEndsAHangingGame) {
-  Program program;
-  int sent = 0;
-  const ProgramRun run =
-      program.Fail("hang", {.watch = [&sent](int process, const std::string& output) {
-                     if (sent == 0 && output.find("hanging\n") != std::string::npos)
-                       sent = 1, kill(process, SIGINT);
-                     if (sent == 1 && output.find("closing the game") != std::string::npos) {
-                       sent = 2, kill(process, SIGINT);
-                     }
-                   }});
-  EXPECT_EQ(run.exitCode, 130) << run.output;
-  EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
-  // What did its threads wait for?
-  const std::string crash = ReadFile(program.LogFolder() / "crash_hang.txt");
-  EXPECT_NE(crash.find("0x80600000 runs"), std::string::npos) << crash;
-  EXPECT_NE(crash.find("0x80610000 waits for mutex 0x80620000, which thread 0x80600000 holds"),
-            std::string::npos);
-  EXPECT_NE(crash.find("pc=0x80012010<func_80012000+0x10>"), std::string::npos);
+// Both the system and the shell say so.
+TEST(CleanEnds, TheTerminalCloses) {
+  EndWhilePlaying([](int process) {
+    kill(process, SIGHUP);
+    kill(process, SIGHUP);
+  });
+}
+
+TEST(CleanEnds, AHangingGameIsEndedWithAReport) {
+  struct Case {
+    const char* how;
+    bool (*ask)(int process);
+    const char* answer;  // on the screen
+    bool (*insist)(int process);
+  };
+  const auto interrupt = [](int process) { return kill(process, SIGINT) == 0; };
+  const Case cases[] = {
+      {"interrupted twice", interrupt, "closing the game", interrupt},
+      {"window closed", [](int process) { return CloseWindowTitled("Skelmar_3 PC", 10, process); },
+       "takes no notice", [](int) { return true; }},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.how);
+    Program program;
+    int done = 0;
+    const auto follow = [&](int process, const std::string& output) {
+      if (done == 0 && output.find("hanging\n") != std::string::npos) {
+        done = 1;
+        EXPECT_TRUE(c.ask(process));
+      }
+      if (done == 1 && output.find(c.answer) != std::string::npos) {
+        done = 2;
+        EXPECT_TRUE(c.insist(process));
+      }
+    };
+    const ProgramRun run = program.Fail("hang", {.watch = follow});
+    EXPECT_EQ(done, 2);
+    EXPECT_EQ(run.exitCode, 130) << run.output;
+    EXPECT_EQ(MissingLines(run.output, program.Transcript()), "");
+    // What did its threads wait for?
+    const std::string crash = ReadFile(program.LogFolder() / "crash_hang.txt");
+    for (const char* fact : {"0x80600000 runs", "pc=0x80012010<func_80012000+0x10>",
+                             "0x80610000 waits for mutex 0x80620000, which thread 0x80600000 holds",
+                             "(Kelvane game (g):", "!func_80012000 + 0x", "(Ochre frames):"}) {
+      EXPECT_NE(crash.find(fact), std::string::npos) << fact << "\n" << crash;
+    }
+  }
 }
 
 }  // namespace

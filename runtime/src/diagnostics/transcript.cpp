@@ -166,8 +166,8 @@ void DrainProcessTranscript() noexcept {
     platform::CloseDescriptor(state.stop.writeEnd);
   }
   // Not a join: a console that accepts nothing would keep the process alive for ever.
-  constexpr int kPatienceMilliseconds = 1000;
-  for (int i = 0; i < kPatienceMilliseconds && (state.out.pumping || state.err.pumping); ++i) {
+  const auto patience = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  while ((state.out.pumping || state.err.pumping) && std::chrono::steady_clock::now() < patience) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 }

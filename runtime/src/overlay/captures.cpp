@@ -21,7 +21,7 @@
 #include "overlay/options_panel.h"
 #include "overlay/update_check.h"
 #include "platform/precise_sleep.h"
-#include "platform/thread.h"
+#include "platform/process.h"
 
 namespace fs = std::filesystem;
 
@@ -143,7 +143,7 @@ std::string DescribeDisplay() {
 }  // namespace
 
 std::vector<u32> ProfiledThreads() {
-  std::vector<u32> threads{platform::CurrentThreadId()};
+  std::vector<u32> threads{static_cast<u32>(platform::ProcessId())};
   for (const u32 thread : {GxGpuThread::NativeThreadId(), ochre_get_decoder_thread_id()}) {
     if (thread != 0) threads.push_back(thread);
   }

@@ -24,7 +24,8 @@ void CreateBugReport(const char* trigger);
 // seconds. Follows what was asked for, too. With each list of events.
 void PollCaptureRequests();
 
-// The running threads that make frames, as the system numbers them; the main thread first.
+// The running threads that make frames, as the system numbers them; the main thread first. Any
+// thread.
 std::vector<u32> ProfiledThreads();
 
 }  // namespace settings_overlay
