@@ -269,6 +269,12 @@ TEST(ControllerPanel, BindsWhatThePlayerPresses) {
   pad.Move(SDL_GAMEPAD_AXIS_LEFTX, 0);
 
   capture("Left stick left##primary");
+  Tap(XK_Escape);
+  Pass(2);
+  EXPECT_FALSE(FindPanel("Rebind input"));
+  EXPECT_TRUE(FindPanel("##Menu_00")) << "it left the prompt only";
+  EXPECT_TRUE(InConfig("a = \"left_stick_left@50,north\""));
+  capture("Left stick left##primary");
   Tap(XK_Delete);
   EXPECT_TRUE(InConfig("a = \"disabled,north\""));
   Tap(XK_F10);

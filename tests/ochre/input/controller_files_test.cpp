@@ -287,6 +287,9 @@ TEST(ControllerFiles, SurviveAKill) {
         PADSetPortForIndex(0, 0);
       }
     });
+    // A busy machine needs longer to start the first one.
+    const auto isWriting = [&] { return std::filesystem::exists(folder / "controller_ports.dat"); };
+    for (int i = 0; i < 10'000 && !isWriting(); ++i) usleep(1'000);
     usleep(50'000 + 3'000 * static_cast<useconds_t>(round));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
