@@ -15,13 +15,14 @@ struct SleepTimer {
 };
 std::vector<SleepTimer> g_sleepTimers;
 
-// The first one in the order in which they were set that is due.
+// The one that has been due for longest.
 bool TakeDueTimer(s64 now, OSThread& thread) {
-  const auto due = std::find_if(g_sleepTimers.begin(), g_sleepTimers.end(),
-                                [now](const SleepTimer& timer) { return timer.deadline <= now; });
-  if (due == g_sleepTimers.end()) return false;
-  thread = due->thread;
-  g_sleepTimers.erase(due);
+  const auto first = std::min_element(
+      g_sleepTimers.begin(), g_sleepTimers.end(),
+      [](const SleepTimer& a, const SleepTimer& b) { return a.deadline < b.deadline; });
+  if (first == g_sleepTimers.end() || first->deadline > now) return false;
+  thread = first->thread;
+  g_sleepTimers.erase(first);
   return true;
 }
 
