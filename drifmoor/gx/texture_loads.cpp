@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstdio>
-#include <unordered_map>
 
 #include "bridge/bp_registers.h"
 #include "bridge/copy_destinations.h"
@@ -153,26 +152,25 @@ void Load(const GuestTexObj& object, u32 map) {
 
 // ---- Palettes
 
-struct Palette {
+// A palette object of the game. As with textures, its bytes are all there is to it.
+struct GuestTlutObj {
+  static constexpr u32 kSize = 12;
   u32 address;
-  u32 format;  // GXTlutFmt
-  u16 entries;
+
+  Field<u32> Format() const { return {address}; }  // GXTlutFmt
+  Field<u32> Colors() const { return {address + 0x04}; }
+  Field<u16> Entries() const { return {address + 0x08}; }  // 0: not a palette
 };
 
-// By the address of the game's object, whose own bytes nobody writes.
-std::unordered_map<u32, Palette>& Palettes() {
-  static auto& palettes = *new std::unordered_map<u32, Palette>;
-  return palettes;
-}
-
-bool IsValid(u32 object, const Palette& palette) {
-  if (palette.address == 0 || palette.entries == 0) {
-    std::fprintf(stderr, "[gx] invalid TLUT data (oa=0x%08X)\n", object);
-  } else if (palette.format > GX_TL_RGB5A3) {
-    std::fprintf(stderr, "[gx] invalid TLUT format 0x%X (oa=0x%08X)\n", palette.format, object);
-  } else if (!Memory::Contains(palette.address, palette.entries * 2u)) {
-    std::fprintf(stderr, "[gx] invalid TLUT range (oa=0x%08X data=0x%08X entries=%u)\n", object,
-                 palette.address, palette.entries);
+bool IsValid(GuestTlutObj palette) {
+  const u32 colors = palette.Colors(), format = palette.Format(), entries = palette.Entries();
+  if (colors == 0 || entries == 0) {
+    std::fprintf(stderr, "[gx] invalid TLUT data (oa=0x%08X)\n", palette.address);
+  } else if (format > GX_TL_RGB5A3) {
+    std::fprintf(stderr, "[gx] invalid TLUT format 0x%X (oa=0x%08X)\n", format, palette.address);
+  } else if (!Memory::Contains(colors, entries * 2)) {
+    std::fprintf(stderr, "[gx] invalid TLUT range (oa=0x%08X data=0x%08X entries=%u)\n",
+                 palette.address, colors, entries);
   } else {
     return true;
   }
@@ -214,12 +212,11 @@ void GX__LoadTexObjPreLoaded_80170dc8(u32 object, u32, u32 map) {
 }
 
 void GX__InitTlutObj_80170f80(u32 object, u32 colors, u32 format, u32 entries) {
-  const Palette palette{colors, format, static_cast<u16>(entries)};
-  if (IsValid(object, palette)) {
-    Palettes()[object] = palette;
-  } else {
-    Palettes().erase(object);
-  }
+  const GuestTlutObj palette{object};
+  palette.Format() = format;
+  palette.Colors() = colors;
+  palette.Entries() = static_cast<u16>(entries);
+  if (!IsValid(palette)) palette.Entries() = 0;
 }
 
 void GX__LoadTlut_80170fa8(u32 object, u32 name) {
@@ -228,10 +225,10 @@ void GX__LoadTlut_80170fa8(u32 object, u32 name) {
     return;
   }
   GXTlutObj host{};
-  if (const auto found = Palettes().find(object); found != Palettes().end()) {
-    const Palette& palette = found->second;
-    GXInitTlutObj(&host, Memory::GetPointer(palette.address), GXTlutFmt{palette.format},
-                  palette.entries);
+  const GuestTlutObj palette{object};
+  if (Memory::Contains(object, GuestTlutObj::kSize) && palette.Entries() != 0 && IsValid(palette)) {
+    GXInitTlutObj(&host, Memory::GetPointer(palette.Colors()), GXTlutFmt{u32{palette.Format()}},
+                  palette.Entries());
   } else {
     const CpuContext caller = Caller();
     std::fprintf(stderr,
