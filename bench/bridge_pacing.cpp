@@ -12,9 +12,9 @@
 
 #include "bridge/vi_state.h"
 #include "cpu_context_scope.h"
-#include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
+#include "memory/game_addresses.h"
 #include "os_hooks.h"
 #include "platform/precise_sleep.h"
 #include "tests/bridge/small_console.h"
@@ -96,7 +96,7 @@ void FramePacing(benchmark::State& state) {
   constexpr u32 kHandlerTableWord = 0x8067E4D0, kHandlerTable = 0x80600000, kViInterrupt = 24;
   Memory::Write32(kHandlerTableWord, kHandlerTable);
   Memory::Write32(kHandlerTable + kViInterrupt * 4, kRetraceHandler);
-  const auto service = [&] { OS_HLE_ServiceKelvaneIdle(&idle, kStack, GuestSmallData::kSda1Base); };
+  const auto service = [&] { OS_HLE_ServiceKelvaneIdle(&idle, kStack, kGame.smallData); };
   for (auto _ : state) {
     service();  // starts the clock
     std::optional<PresentIntervals> intervals;

@@ -8,6 +8,7 @@
 #include "drifmoor/gx/functions.h"
 #include "drifmoor/gx/library_state.h"
 #include "drifmoor/gx/paced_presentation.h"
+#include "drifmoor/os/passing_time.h"
 #include "drifmoor/plain_call.h"
 #include "gx/gx_control.h"
 #include "gx/gx_copy.h"
@@ -94,7 +95,7 @@ void GX__CopyDisp_8016fc38(u32, u32 clear) {
   GXDrawDone();
   ochre_stream_sync();
   GXCopyDisp(nullptr, clear != 0);
-  ochre_wait_for_frame_worker();
   settings_overlay::Draw();
   PresentPaced();
+  RunWokenThreads();
 }

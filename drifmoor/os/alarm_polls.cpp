@@ -7,7 +7,6 @@
 #include "diagnostics/trace_budget.h"
 #include "drifmoor/guest_field.h"
 #include "drifmoor/os/functions.h"
-#include "embedded_image.h"
 #include "interrupts/alarms.h"
 #include "os/guest_handlers.h"
 
@@ -24,12 +23,6 @@ u32 PPCMtdec_8012e594() {
     std::fputs("[os] PPCMtdec called (stubbed) - Move To Decrementer\n", stderr);
   }
   CpuContext* const context = g_currentCpuContext ? g_currentCpuContext : GetPersistentCpuContext();
-  if (context->gpr[13] != GuestSmallData::kSda1Base) {
-    static TraceBudget fixLog(1);
-    if (fixLog.Take()) {
-      std::fputs("[os] OS_HLE_ProcessAlarms: fixing r13 to SDA1 base\n", stderr);
-    }
-  }
   return OsHleInternal::ProcessAlarmQueue(context, kMostAlarms);
 }
 

@@ -48,6 +48,9 @@ u32 PPCMtdec_8012e594();
 u32 RFLiIsWorking_HLE_800bd860();
 
 // ---- Interrupts
+u32 OSDisableInterrupts();           // -> 1: they were on
+u32 OSEnableInterrupts();            // -> 1: they were on
+u32 OSRestoreInterrupts(u32 level);  // -> 1: they were on
 u32 OS____InterruptInit_801a661c(u32 r3, u32 r4, u32 r5, u32 r6, u32 r7, u32 r8);
 u32 OS__ExceptionInit_801a00e0(u32 r3, u32 r4, u32 r5, u32 r6, u32 r7, u32 r8, u32 r20);
 u32 __OSSetInterruptHandler_801a65f8_hle(u32 interrupt, u32 handler);  // the handler before

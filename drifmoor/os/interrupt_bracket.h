@@ -1,14 +1,10 @@
 // The frame of every function that changes threads: interrupts are off inside, and what they were
 // before comes back at its end. Guest memory that isn't there ends the function with a line in the
 // log, as the game goes on without its effect.
-//
-// A callback may have made a thread ready while none could be switched. If it is more urgent than
-// the running one, it runs at the end of the next such function.
 #pragma once
 
 #include "diagnostics/memory_error_log.h"
-#include "drifmoor/os/os_records.h"
-#include "drifmoor/os/scheduler.h"
+#include "drifmoor/os/passing_time.h"
 #include "interrupts/interrupts.h"
 
 template <typename Body>
@@ -16,9 +12,9 @@ void WithInterruptsOff(const char* name, Body body) {
   const u32 level = OS__DisableInterrupts_801a65ac();
   try {
     body();
-    if (level != 0 && kRescheduleWanted != 0) SelectThread(false);
   } catch (const Memory::AccessViolation& violation) {
     LogMemoryError("os", name, violation);
   }
   OS__RestoreInterrupts_801a65d4(level);
+  LetTimePass();
 }

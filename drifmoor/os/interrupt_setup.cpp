@@ -2,27 +2,54 @@
 // runtime's (interrupts/interrupts.h).
 #include <cstdio>
 
+#include "cpu_context_scope.h"
 #include "diagnostics/trace_budget.h"
 #include "drifmoor/guest_field.h"
 #include "drifmoor/os/functions.h"
+#include "drifmoor/os/passing_time.h"
 #include "interrupts/interrupts.h"
+#include "memory/game_addresses.h"
 #include "os/guest_handlers.h"
 
 namespace {
 
-constexpr Field<u32> kHandlerTable{0x8067E4D0};
-constexpr u32 kFirstHandlerTable = 0x80003040;
 constexpr u32 kInterrupts = 32;
 constexpr Field<u32> kOsMask{kOsInterruptMaskWord};
-constexpr Field<u32> kUserMask{0x800000C8};
+constexpr Field<u32> kUserMask{kUserInterruptMaskWord};
 
 u32 g_interruptMask = 0;  // as these functions have left it
+
+// Where the processor has its own flag.
+void ShowInRegisters(bool enabled) {
+  if (!g_currentCpuContext) return;
+  u32& msr = g_currentCpuContext->msr;
+  msr = enabled ? msr | kMsrExternalInterrupts : msr & ~kMsrExternalInterrupts;
+}
 
 void SetMaskBits(u32 bits, bool masked) {
   g_interruptMask = masked ? g_interruptMask | bits : g_interruptMask & ~bits;
 }
 
 }  // namespace
+
+u32 OSDisableInterrupts() {
+  ShowInRegisters(false);
+  return OS__DisableInterrupts_801a65ac();
+}
+
+u32 OSEnableInterrupts() {
+  ShowInRegisters(true);
+  const u32 before = OS__EnableInterrupts_801a65c0();
+  LetTimePass();
+  return before;
+}
+
+u32 OSRestoreInterrupts(u32 level) {
+  ShowInRegisters(level != 0);
+  const u32 before = OS__RestoreInterrupts_801a65d4(level);
+  LetTimePass();
+  return before;
+}
 
 u32 OS____InterruptInit_801a661c(u32 r3, u32 r4, u32 r5, u32 r6, u32 r7, u32 r8) {
   static TraceBudget log(1);
@@ -34,8 +61,7 @@ u32 OS____InterruptInit_801a661c(u32 r3, u32 r4, u32 r5, u32 r6, u32 r7, u32 r8)
                  r3, r4, r5, r6, r7, r8);
   }
   OS__DisableInterrupts_801a65ac();
-  kHandlerTable = kFirstHandlerTable;
-  for (u32 i = 0; i < kInterrupts; ++i) Memory::Write32(kFirstHandlerTable + i * 4, 0);
+  for (u32 i = 0; i < kInterrupts; ++i) Memory::Write32(kInterruptHandlers + i * 4, 0);
   kOsMask = 0;
   kUserMask = 0;
   g_interruptMask = 0;
@@ -54,9 +80,8 @@ u32 OS__ExceptionInit_801a00e0(u32 r3, u32 r4, u32 r5, u32 r6, u32 r7, u32 r8, u
 }
 
 u32 __OSSetInterruptHandler_801a65f8_hle(u32 interrupt, u32 handler) {
-  if (kHandlerTable == 0) kHandlerTable = kFirstHandlerTable;
   if (interrupt >= kInterrupts) return 0;
-  const Field<u32> slot{kHandlerTable + interrupt * 4};
+  const Field<u32> slot{kInterruptHandlers + interrupt * 4};
   const u32 before = slot;
   slot = handler;
   return before;

@@ -6,6 +6,7 @@
 #include "drifmoor/os/contexts.h"
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/guest_fibers.h"
+#include "drifmoor/os/passing_time.h"
 #include "drifmoor/os/sleep_timers.h"
 #include "drifmoor/os/thread_queues.h"
 #include "guest_dispatch.h"
@@ -111,5 +112,6 @@ void SelectThread(bool yield) {
 void SelectThread_801a9c08(CpuContext* context) {
   const GuestCall call(context);
   SelectThread(call.Argument(0) != 0);
+  LetTimePass();
   call.Return(0);
 }

@@ -4,6 +4,7 @@
 #include "bridge/vi_state.h"
 #include "cpu/game_clock.h"
 #include "drifmoor/guest_call.h"
+#include "drifmoor/os/passing_time.h"
 #include "drifmoor/vi/functions.h"
 #include "drifmoor/vi/video_state.h"
 #include "interrupts/retrace_clock.h"
@@ -21,6 +22,7 @@ void Answer(CpuContext* context, u32 (*ask)()) {
     GuestInterruptCallbackContext interrupted;
     VI_HLE_PollRetrace(interrupted.Context());
   }
+  RunWokenThreads();
   call.Return(ask());
 }
 

@@ -184,7 +184,7 @@ const OchreEvent* ochre_update();
 bool ochre_begin_frame();
 // Finishes the open frame and hands it to presentation. May run the wait callback first.
 void ochre_end_frame();
-// Makes sure that overlay windows can be issued now.
+// Begins the overlay's frame, unless it has begun. Only when there are windows to issue in it.
 void ochre_wait_for_frame_worker();
 // Called between 1 ms slices while ochre_end_frame waits for the frame before.
 void ochre_set_frame_worker_wait_callback(void (*callback)());

@@ -32,13 +32,6 @@ namespace RuntimeProduct {
 const RuntimeProductDescriptor& Active();
 }
 
-// ---- Fixed by the game's executable
-
-namespace GuestSmallData {
-inline constexpr u32 kSda1Base = 0x806801C0;  // r13
-inline constexpr u32 kSda2Base = 0x806869C0;  // r2
-}  // namespace GuestSmallData
-
 // ---- Supplied by the runtime: the loader behind InitializeDataSections
 
 struct EmbeddedSection {

@@ -34,24 +34,8 @@ const TranslatedFunctionInfo* ResolveCpuTargetInfo(u32 guestAddress);
 // Runs a registration (invoke must not be null).
 void InvokeTranslatedFunction(const TranslatedFunctionInfo& target, CpuContext* context);
 
-// InvokeDirectCpu<0x804DE9A0>(context): through the registry only, never into relocatable modules.
-template <u32 kGuestAddress>
-void InvokeDirectCpu(CpuContext* context) {
-  struct Resolution {
-    bool known;
-    const TranslatedFunctionInfo* target;  // null: there is none
-  };
-  static constinit Resolution cachedValue{};
-
-  if (!context) context = GetPersistentCpuContext();
-  const TranslatedFunctionInfo* target = cachedValue.target;
-  if (!cachedValue.known) {
-    target = ResolveCpuTargetInfo(kGuestAddress);
-    if (TranslatedFunctionRegistry::LookupPublished()) cachedValue = {true, target};
-  }
-  if (!target || !target->invoke) ReportMissingCpuTarget(kGuestAddress, context);
-  InvokeTranslatedFunction(*target, context);
-}
+// Through the registry only, never into relocatable modules.
+void InvokeDirectCpu(u32 guestAddress, CpuContext* context);
 
 // ---- Dispatch stubs of translated code
 //

@@ -133,7 +133,7 @@ TEST_F(GuestDispatch, NullMeansThePersistentContext) {
   const CpuContextScope scope(&caller);
   InvokeIndirectCpu(kPlain, nullptr);
   EXPECT_EQ(s_seen.context, GetPersistentCpuContext());
-  InvokeDirectCpu<kNativeFunction>(nullptr);
+  InvokeDirectCpu(kNativeFunction, nullptr);
   EXPECT_EQ(s_seen.context, GetPersistentCpuContext());
   EXPECT_EQ(g_currentCpuContext, &caller);
   g_persistentCpu = {};
@@ -142,7 +142,7 @@ TEST_F(GuestDispatch, NullMeansThePersistentContext) {
 TEST_F(GuestDispatch, DirectCallsRememberTheirTarget) {
   for (int i = 0; i < 2; ++i) {
     CpuContext context{};
-    InvokeDirectCpu<kSavesFloats>(&context);
+    InvokeDirectCpu(kSavesFloats, &context);
     EXPECT_EQ(context.gpr[3], 2u);
     EXPECT_EQ(context.fpr[31], 0u);
   }
@@ -162,7 +162,7 @@ TEST(GuestDispatchDeathTest, MissingTargetsEndTheProcess) {
   context.lr = 0x80001234;
   EXPECT_EXIT(InvokeIndirectCpu(kUnknown, &context), testing::ExitedWithCode(1), "0x80004810");
   EXPECT_EXIT(InvokeIndirectCpu(0, &context), testing::ExitedWithCode(1), "target 0x0 ");
-  EXPECT_EXIT(InvokeDirectCpu<kUnknown>(&context), testing::ExitedWithCode(1), "0x80004810");
+  EXPECT_EXIT(InvokeDirectCpu(kUnknown, &context), testing::ExitedWithCode(1), "0x80004810");
   EXPECT_EXIT(InvokeIndirectJump(kUnknown, &context), testing::ExitedWithCode(1),
               "InvokeIndirectJump: target 0x80004810 is not a registered function");
 }

@@ -4,7 +4,7 @@
 
 #include <stdexcept>
 
-#include "embedded_image.h"
+#include "memory/game_addresses.h"
 
 namespace {
 
@@ -91,10 +91,10 @@ TEST(PersistentCpuContext, SeedsOnlyEmptySmallDataBases) {
   g_persistentCpu.gpr[2] = 0x80001000;
   InitializePersistentCpuContext();
   EXPECT_EQ(g_persistentCpu.gpr[2], 0x80001000u);
-  EXPECT_EQ(g_persistentCpu.gpr[13], GuestSmallData::kSda1Base);
+  EXPECT_EQ(g_persistentCpu.gpr[13], kGame.smallData);
   g_persistentCpu = {};
   InitializePersistentCpuContext();
-  EXPECT_EQ(g_persistentCpu.gpr[2], GuestSmallData::kSda2Base);
+  EXPECT_EQ(g_persistentCpu.gpr[2], kGame.smallData2);
   g_persistentCpu = {};
 }
 

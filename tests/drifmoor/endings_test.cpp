@@ -16,7 +16,7 @@ struct Ending {
 
 constexpr Ending kEndings[] = {
     {"fatal screen", 1,
-     "[os] OS::Fatal called fg=0x80600200 bg=0x80600204 message=0x80600000 'The disc could not be "
+     "[os] OS::Fatal called fg=0x80600200 bg=0x80600204 message=0x80d00000 'The disc could not be "
      "read.'\n",
      "the guest operating system reported a fatal error: The disc could not be read.\n",
      "crash_osfatal.txt "},
@@ -39,7 +39,7 @@ constexpr Ending kEndings[] = {
      "at guest address 0x8016B49C has no Ochre implementation bound to it",
      "crash_sigabrt.txt "},
     {"damaged file", 1,
-     "[hle] decodeSZS: malformed stream from 0x8060a300, back-reference before output\n",
+     "[hle] decodeSZS: malformed stream from 0x80d0a300, back-reference before output\n",
      "corrupt compressed file: The game stopped decoding a malformed Yaz0 file.\n",
      "crash_sigabrt.txt "},
 };

@@ -6,7 +6,7 @@
 
 #include "drifmoor/os/functions.h"
 #include "drifmoor/os/os_records.h"
-#include "interrupts/alarms.h"
+#include "drifmoor/vi/entries.h"
 #include "interrupts/interrupts.h"
 #include "platform/precise_sleep.h"
 #include "tests/drifmoor/guest/own_system.h"
@@ -151,72 +151,87 @@ TEST_F(DrifmoorThreads, SuspensionsAreCounted) {
   });
 }
 
+u32 Milliseconds(u32 count) { return count * 60'750; }  // in ticks
+void Nap(u32 milliseconds) { Call(OS__SleepTicks_HLE_801aaca8, {0, Milliseconds(milliseconds)}); }
+
 TEST_F(DrifmoorThreads, SleepersWakeInTheOrderOfTheirTimes) {
-  Play([] {
-    static const auto nap = [](u32 milliseconds, const char* name) {
-      Call(OS__SleepTicks_HLE_801aaca8, {0, milliseconds * 60'750});
-      s_events += name;
-    };
-    Begin(0, 10, [] { nap(30, "30 "); });
-    Begin(1, 12, [] { nap(10, "10 "); });
-    Begin(2, 14, [] { nap(0, "0 "); });
-    const s64 start = platform::SteadyNanos();
-    nap(20, "20 ");
-    EXPECT_GE(platform::SteadyNanos() - start, 20'000'000);
-    Join(0);
-    Call(OS__SleepTicks_HLE_801aaca8, {0x80000000, 0});  // a time that is over
-  });
-  EXPECT_EQ(s_events, "0 10 20 30 ");
+  constexpr s64 kMillisecond = 1'000'000;
+  static s64 start, fellAsleep;
+  // Again, if the machine has let so much time pass between two threads that the order is another.
+  do {
+    Play([] {
+      s_events.clear();
+      start = platform::SteadyNanos();
+      Begin(0, 16, [] { Nap(30), s_events += "30 "; });
+      Begin(1, 16, [] { Nap(10), s_events += "10 "; });
+      Begin(2, 16, [] { Nap(20), s_events += "20 "; });
+      Call(SelectThread_801a9c08, {1});
+      fellAsleep = platform::SteadyNanos();
+      // All are due when the next thread is chosen.
+      platform::SleepUntil(fellAsleep + 40 * kMillisecond);
+      for (const u32 record : {0, 1, 2}) Join(record);
+    });
+  } while (fellAsleep - start > 10 * kMillisecond);
+  EXPECT_EQ(s_events, "10 20 30 ");
 }
 
-// The game's alarm queue holds one that is due in 3 ms.
-void SetAlarm(u32 handler) {
-  constexpr u32 kAlarm = 0x80600400;
-  Memory::Write32(kAlarm, handler);
-  Memory::Write64(kAlarm + 8, OsHleInternal::ReadSystemTime() + 3 * 60'750);
-  Memory::Write32(0x8067E470, kAlarm);
-  Memory::Write32(0x8067E474, kAlarm);
+TEST_F(DrifmoorThreads, SleepAsLongAsTheyWant) {
+  Play([] {
+    const s64 start = platform::SteadyNanos();
+    Nap(20);
+    EXPECT_GE(platform::SteadyNanos() - start, 20'000'000);
+    Call(OS__SleepTicks_HLE_801aaca8, {0x80000000, 0});  // a time that is over
+  });
 }
 
 constexpr u32 kWakeSleepers = 0x80401000;
 const GuestFunction kWakeSleepersFunction(kWakeSleepers, "wake_sleepers", [](CpuContext* context) {
-  s_events += "alarm ";
+  EXPECT_EQ(context->gpr[13], kSmallData);
+  Call(func_801B90F4, {0});
+  s_events += "callback ";
   Wake();
   // It interrupted somebody, whose host stack it stands on: no thread may run before it returns.
-  s_events += "still alarm ";
+  s_events += "still callback ";
   for (u32 i = 3; i < 13; ++i) context->gpr[i] = 0xBAD;
 });
 
-TEST_F(DrifmoorThreads, AThreadThatAnAlarmWakesRunsAfterTheAlarm) {
-  Play([] {
-    Begin(0, 10, [] {
-      Sleep();
-      s_events += "thread ";
+// A retrace wakes the urgent thread, whatever the main thread does meanwhile.
+TEST_F(DrifmoorThreads, AnUrgentThreadRunsAsSoonAsACallbackHasWokenIt) {
+  const struct {
+    const char* what;
+    void (*run)();
+  } cases[] = {
+      {"waits", Sleep},
+      {"yields", [] { Call(SelectThread_801a9c08, {1}); }},
+      {"locks",
+       [] {
+         Lock(0);
+         Unlock(0);
+       }},
+      {"looks at the time", [] { Call(OS__GetTime_HLE); }},
+      {"looks at the retraces", [] { Call(func_801BABA4); }},
+      {"keeps interrupts out", [] { OSRestoreInterrupts(OSDisableInterrupts()); }},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.what);
+    s_events.clear();
+    s_bodies.clear();
+    static void (*run)();
+    run = row.run;
+    Play([] {
+      Begin(0, 10, [] {
+        Sleep();
+        s_events += "thread ";
+      });
+      Call(func_801B90F4, {kWakeSleepers});
+      const u32 stack = g_currentCpuContext->gpr[1];
+      while (s_events.empty()) run();
+      s_events += "main";
+      EXPECT_EQ(g_currentCpuContext->gpr[13], kSmallData);
+      EXPECT_EQ(g_currentCpuContext->gpr[1], stack);
     });
-    SetAlarm(kWakeSleepers);
-    while (PPCMtdec_8012e594() == 0) continue;
-    s_events += "main ";
-    Lock(0);
-    s_events += "main";
-  });
-  EXPECT_EQ(s_events, "alarm still alarm main thread main");
-}
-
-TEST_F(DrifmoorThreads, AnAlarmWakesSleepersWhileNothingRuns) {
-  Play([] {
-    g_currentCpuContext->gpr[13] = 0x80386000;  // another game's small data
-    Begin(0, 10, [] {
-      Sleep();
-      s_events += "thread ";
-    });
-    SetAlarm(kWakeSleepers);
-    const u32 stack = g_currentCpuContext->gpr[1];
-    Sleep();
-    s_events += "main";
-    EXPECT_EQ(g_currentCpuContext->gpr[13], 0x80386000u);
-    EXPECT_EQ(g_currentCpuContext->gpr[1], stack);
-  });
-  EXPECT_EQ(s_events, "alarm still alarm thread main");
+    EXPECT_EQ(s_events, "callback still callback thread main");
+  }
 }
 
 // A thread's priority against the threads that wait for it, directly or through others.

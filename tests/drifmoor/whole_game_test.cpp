@@ -65,9 +65,12 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
   // A game that only draws is held back to one frame for each retrace.
   EXPECT_GE(Reported(run.output, "[OSReport] graphics: 60 frames in "), 970u) << run.output;
   ExpectColours(Picture(picture), kProbes);
-  EXPECT_NE(run.output.find("[OSReport] video: 60 retraces, 60 callbacks, "), std::string::npos)
-      << run.output;
-  EXPECT_NEAR(Reported(run.output, "60 callbacks, "), 1000, 30);
+  EXPECT_GT(Reported(run.output, "[OSReport] work: "), 20u) << run.output;
+  // More retraces than waits: the machine was busy, and the game catches up.
+  const u32 retraces = Reported(run.output, "[OSReport] video: ");
+  EXPECT_GE(retraces, 60u) << run.output;
+  EXPECT_EQ(Reported(run.output, " retraces, "), retraces);
+  EXPECT_GE(Reported(run.output, " callbacks, "), (retraces - 1) * 16);
 
   ExpectTone(ReadSound(sound));
 

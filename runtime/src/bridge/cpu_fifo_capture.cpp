@@ -75,7 +75,7 @@ void TraceReset() {
                context ? context->msr : 0, Memory::Read32(kOsInterruptMaskWord),
                KelvaneCpRegister(kCpControl).load(), KelvaneCpRegister(kCpStatus).load(),
                KelvaneCpPair(kCpReadPointer), KelvaneCpPair(kCpBreakpoint),
-               Memory::Read32(kFrameStateWord));
+               kGame.frameState.Read());
 }
 
 }  // namespace

@@ -52,6 +52,10 @@ void Consume(const u8* bytes, u32 count) {
   GxStream::DecodeCommands(bytes, count);
 }
 
+void SetDrawDoneFlag(u8 done) {
+  if (kGame.drawDoneFlag != 0) Memory::Write8(kGame.drawDoneFlag, done);
+}
+
 // One store of the game. A width of 0 means 4.
 void HleFifoWrite(u32 value, u32 width) {
   if (width == 0) width = 4;
@@ -100,13 +104,13 @@ void GX_HLE_FIFO_WriteBurst(const u8* bytes, u32 length) {
 }
 
 void GX_HLE_KelvaneDrawDone(CpuContext*) {
-  Memory::Write8(kDrawDoneFlag, 0);
+  SetDrawDoneFlag(0);
   {
     const GxGpuThread::Sync sync;
     ochre_stream_sync();
     GXDrawDone();
   }
-  Memory::Write8(kDrawDoneFlag, 1);
+  SetDrawDoneFlag(1);
 }
 
 void GX_HLE_KelvaneConsumeGatherBurst(const u8* burst) {

@@ -98,7 +98,7 @@ bool CallThroughRawMemo(u32 guestAddress, CpuContext* context) {
     const RawDispatchRecord* record =
         TranslatedFunctionRegistry::FindRawByAddressPtrMiss(guestAddress, slot.lookup);
     const bool plain = record && record->fprSaveMask == 0 && record->preserveGprs == 0 &&
-                       guestAddress != 0 && guestAddress != kCreateSceneRenderer;
+                       guestAddress != 0 && guestAddress != kGame.createSceneRenderer;
     slot.plainFunction = plain ? record->hostFunction : nullptr;
   }
   return CallRecord(slot.lookup.record, context);
@@ -118,12 +118,11 @@ bool CallAnywhere(u32 guestAddress, CpuContext* context) {
 // Apart from the common case, so that it needs no registers or stack of theirs.
 [[gnu::noinline]] void CallOrReport(u32 guestAddress, CpuContext* context) {
   if (!context) context = GetPersistentCpuContext();
-  if (guestAddress == kCreateSceneRenderer) {
+  if (guestAddress == 0) ReportMissingCpuTarget(guestAddress, context);
+  if (guestAddress == kGame.createSceneRenderer) {
     context->gpr[4] = FilterScnRendererPathMaskOption(context->gpr[4]);
   }
-  if (guestAddress == 0 || !CallAnywhere(guestAddress, context)) {
-    ReportMissingCpuTarget(guestAddress, context);
-  }
+  if (!CallAnywhere(guestAddress, context)) ReportMissingCpuTarget(guestAddress, context);
 }
 
 [[gnu::noinline]] void JumpOrReport(u32 guestAddress, CpuContext* context) {
@@ -160,6 +159,13 @@ void InvokeTranslatedFunction(const TranslatedFunctionInfo& target, CpuContext* 
   Call({target.guestAddress, target.invoke, target.fprSaveMask & kNonvolatileFprMask,
         target.PreservesGprs()},
        context);
+}
+
+void InvokeDirectCpu(u32 guestAddress, CpuContext* context) {
+  if (!context) context = GetPersistentCpuContext();
+  const TranslatedFunctionInfo* target = ResolveCpuTargetInfo(guestAddress);
+  if (!target || !target->invoke) ReportMissingCpuTarget(guestAddress, context);
+  InvokeTranslatedFunction(*target, context);
 }
 
 u32 FilterScnRendererPathMaskOption(u32 mask) {

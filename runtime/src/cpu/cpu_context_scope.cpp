@@ -5,15 +5,15 @@
 
 #include "cpu/processor_check.h"
 #include "diagnostics/fatal_report.h"
-#include "embedded_image.h"
+#include "memory/game_addresses.h"
 
 // Nothing calls the processor check: it runs by itself before all other initialisers. This
 // reference brings it into every program that has a guest processor.
 [[gnu::used]] static void (*const s_processorCheck)() = VrkHostCpuBaselineInit;
 
 void InitializePersistentCpuContext() {
-  if (g_persistentCpu.gpr[2] == 0) g_persistentCpu.gpr[2] = GuestSmallData::kSda2Base;
-  if (g_persistentCpu.gpr[13] == 0) g_persistentCpu.gpr[13] = GuestSmallData::kSda1Base;
+  if (g_persistentCpu.gpr[2] == 0) g_persistentCpu.gpr[2] = kGame.smallData2;
+  if (g_persistentCpu.gpr[13] == 0) g_persistentCpu.gpr[13] = kGame.smallData;
 }
 
 CpuContext* CurrentCpuContext() {

@@ -31,7 +31,7 @@ void Fill(u32 record, const char* name) {
 }  // namespace
 
 void EnsureVirtualAccCalibration() {
-  const u32 block = Memory::Read32(kRemoteControlBlock);
+  const u32 block = kGame.remoteControlBlock.Read();
   if (block == 0) return;
   Memory::GetPointer(block, RemoteControlBlock::kExtensionCallback);  // throws unless it is there
   Fill(block + RemoteControlBlock::kRemoteCalibration, "remote");

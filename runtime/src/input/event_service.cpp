@@ -37,7 +37,7 @@ void Deliver(DeviceEvent& event, u32 block) {
 
 void KelvaneInputServiceEvents() {
   if (!RuntimeConfigFile::KelvaneKeyboardMouseMode() || delivering) return;
-  const u32 block = Memory::Read32(kRemoteControlBlock);
+  const u32 block = kGame.remoteControlBlock.Read();
   if (block == 0) return;
   EnsureVirtualAccCalibration();
   Memory::GetPointer(block, RemoteControlBlock::kSize);  // throws unless it is there

@@ -19,15 +19,15 @@ inline constexpr u32 kConnectCallback = 0x8A4;
 inline constexpr u32 kSize = 0x8E0;
 }  // namespace RemoteControlBlock
 
+// Low memory is mapped too, so a null pointer has to be recognised.
 template <typename T>
 std::optional<T> TryRead(u32 address) {
-  if (!Memory::Contains(address, sizeof(T))) return std::nullopt;
+  if (address == 0 || !Memory::Contains(address, sizeof(T))) return std::nullopt;
   if constexpr (sizeof(T) == 1) return static_cast<T>(Memory::Read8(address));
   if constexpr (sizeof(T) == 4) return std::bit_cast<T>(Memory::Read32(address));
 }
 
 // The word at the end of a chain of pointers: each offset is added to the address read before it.
-// Low memory is mapped too, so a null pointer has to be recognised.
 template <typename... Offsets>
 std::optional<u32> TryFollow(u32 address, Offsets... offsets) {
   std::optional<u32> value = TryRead<u32>(address);

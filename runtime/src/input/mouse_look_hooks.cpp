@@ -56,7 +56,7 @@ u32 SurfaceMultiplierOffset(u32 ground) {
 
 // The object with the game's speeds; nothing while there is none.
 std::optional<u32> Tuning() {
-  const auto tuning = TryFollow(kTuningWord, 0);
+  const auto tuning = TryFollow(kGame.tuning.address, 0);
   return tuning.value_or(0) != 0 ? tuning : std::nullopt;
 }
 
@@ -94,8 +94,8 @@ void StayActive() { g_look.activeUntil = NowNanoseconds() + 250 * kMillisecond; 
 // Radians per second at full turn input; 0: not known.
 f32 TurnSpeed(u32 player) {
   const auto tuning = Tuning();
-  const auto selection = TryFollow(kTuningSelectionWord, 0, 0x2864);
-  const auto stage = TryFollow(kStageWord, 0x142C);
+  const auto selection = TryFollow(kGame.tuningSelection.address, 0, 0x2864);
+  const auto stage = TryFollow(kGame.stage.address, 0x142C);
   const auto ground = TryRead<u32>(player + Player::kGround);
   if (!tuning || !selection || !stage || !ground) return 0;
   const u32 multipliers = *stage == 1 ? 0xFC : *stage == 2 ? 0x11C : 0xDC;

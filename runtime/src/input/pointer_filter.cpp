@@ -17,7 +17,7 @@ bool BypassEnabled() {
 }
 
 bool IsPointerFilter(u32 filter) {
-  const u32 object = TryRead<u32>(kPointerObjectWord).value_or(0);
+  const u32 object = TryRead<u32>(kGame.pointerObject.address).value_or(0);
   if (object == 0 || !Memory::Contains(filter, 4)) return false;
   return filter == object + kPointerFilters[0] || filter == object + kPointerFilters[1];
 }

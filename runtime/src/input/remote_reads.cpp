@@ -160,7 +160,7 @@ bool KelvaneInputTryReadKpad(CpuContext* context) {
   context->gpr[3] = 0;
   if (channel != 0 || address == 0 || records == 0) return true;
   static u32 lastRetrace = 0xFFFFFFFF;
-  const u32 retrace = Memory::Read32(kGuestRetraceWord);
+  const u32 retrace = kGame.retraceCount.Read();
   if (retrace == lastRetrace) return true;
   ProduceSample(address, retrace);
   lastRetrace = retrace;

@@ -4,7 +4,6 @@
 
 #include "diagnostics/memory_error_log.h"
 #include "diagnostics/trace_budget.h"
-#include "embedded_image.h"
 #include "guest_dispatch.h"
 #include "guest_memory.h"
 #include "interrupts/interrupts.h"
@@ -29,26 +28,26 @@ thread_local constinit bool t_processing = false;
 
 // An alarm that is linked to itself would fire for ever.
 void SanitizeAlarmQueue() {
-  const u32 head = Memory::Read32(kAlarmQueueHeadWord);
-  if (head == 0 || head != Memory::Read32(kAlarmQueueTailWord)) return;
+  const u32 head = kGame.alarmQueueHead.Read();
+  if (head == 0 || head != kGame.alarmQueueTail.Read()) return;
   if (Memory::Read32(head + kPrevious) != head || Memory::Read32(head + kNext) != head) return;
   std::fputs("[os] Alarm queue sentinel detected; resetting to empty before InsertAlarm\n", stderr);
-  Memory::Write32(kAlarmQueueHeadWord, 0);
-  Memory::Write32(kAlarmQueueTailWord, 0);
+  kGame.alarmQueueHead.Write(0);
+  kGame.alarmQueueTail.Write(0);
   Memory::Write32(head + kPrevious, 0);
   Memory::Write32(head + kNext, 0);
 }
 
 // Fires the first alarm of the queue when it is due. False: there is none.
 bool FireFirstAlarm(CpuContext* context) {
-  const u32 alarm = Memory::Read32(kAlarmQueueHeadWord);
+  const u32 alarm = kGame.alarmQueueHead.Read();
   if (alarm == 0 || OsHleInternal::ReadSystemTime() < Memory::Read64(alarm + kFireTime)) {
     return false;
   }
   const u32 handler = Memory::Read32(alarm + kHandler);
   const u32 next = Memory::Read32(alarm + kNext);
-  Memory::Write32(kAlarmQueueHeadWord, next);
-  Memory::Write32(next == 0 ? kAlarmQueueTailWord : next + kPrevious, 0);
+  kGame.alarmQueueHead.Write(next);
+  Memory::Write32(next == 0 ? kGame.alarmQueueTail.address : next + kPrevious, 0);
   Memory::Write32(alarm + kNext, 0);
   Memory::Write32(alarm + kPrevious, 0);
   Memory::Write32(alarm + kHandler, 0);
@@ -60,7 +59,7 @@ bool FireFirstAlarm(CpuContext* context) {
     context->gpr[5] = 0;
     context->gpr[6] = 0;
     context->gpr[7] = handler;
-    InvokeDirectCpu<kInsertAlarmRoutine>(context);
+    InvokeDirectCpu(kGame.insertAlarmRoutine, context);
   }
   if (handler != 0) {
     const DeferredGuestCallbacks deferred;
@@ -88,7 +87,7 @@ u64 OsHleInternal::ReadSystemTime() {
 }
 
 std::optional<OsHleInternal::NextAlarm> OsHleInternal::FindNextAlarm() {
-  const u32 alarm = Memory::Read32(kAlarmQueueHeadWord);
+  const u32 alarm = kGame.alarmQueueHead.Read();
   if (alarm == 0 || !Memory::Contains(alarm, kAlarmSize)) return std::nullopt;
   return NextAlarm{alarm, Memory::Read64(alarm + kFireTime)};
 }
@@ -104,7 +103,8 @@ void OsHleInternal::FireDueAlarm(const CpuContext& interrupted) {
                  alarm->address, Memory::Read32(alarm->address), osContext);
   }
   const ScopedFlag dispatching(g_dispatchingKelvaneAlarm);
-  RunGuestInterruptHandler(interrupted, kDecrementerCallback, kDecrementerException, osContext);
+  RunGuestInterruptHandler(interrupted, kGame.decrementerCallback, kDecrementerException,
+                           osContext);
 }
 
 bool OsHleInternal::ProcessAlarmQueue(CpuContext* context, s32 maxCount) {
@@ -112,7 +112,7 @@ bool OsHleInternal::ProcessAlarmQueue(CpuContext* context, s32 maxCount) {
   bool worked = false;
   {
     const ScopedFlag processing(t_processing);
-    context->gpr[13] = GuestSmallData::kSda1Base;
+    if (kGame.smallData != 0) context->gpr[13] = kGame.smallData;
     try {
       SanitizeAlarmQueue();
     } catch (const Memory::AccessViolation& violation) {

@@ -26,8 +26,8 @@ void TraceIdle(const CpuContext& idle) {
                "[os] [kelvane-idle] sp=0x%x caller=0x%x current=0x%x running=0x%x ready=0x%x "
                "main_state=%x main_pc=0x%x\n",
                idle.gpr[1], Memory::Read32(idle.gpr[1] + 20), Memory::Read32(kCurrentOsContextWord),
-               Memory::Read32(kRunningThreadWord), Memory::Read32(kReadyQueuesWord),
-               Memory::Read16(kMainThread + 0x2C8), Memory::Read32(kMainThread + 0x198));
+               Memory::Read32(kRunningThreadWord), kGame.readyQueues.Read(),
+               Memory::Read16(kGame.mainThread + 0x2C8), Memory::Read32(kGame.mainThread + 0x198));
 }
 
 // The game time at which the first alarm is due, if that is before `limit`.
@@ -49,7 +49,7 @@ void NapUntilNextEvent() {
   const u32 handlers = GuestHandlerRunCount();
   const bool quiet = handlers == handlersSeen;
   handlersSeen = handlers;
-  if (!quiet || Memory::Read32(kReadyQueuesWord) != 0 || GuestInterruptOnItsWay()) return;
+  if (!quiet || kGame.readyQueues.Read() != 0 || GuestInterruptOnItsWay()) return;
   const s64 now = GameNanos();
   const s64 retrace = VI_HLE_IdleDeadline(now);
   if (retrace > now) platform::SleepUntil(SteadyNanosAt(FirstAlarmDeadline(now, retrace)));

@@ -57,12 +57,12 @@ u32 InterruptedOsContext() {
 
 bool IpcHandlerIsKnown() {
   const u32 slot = GuestInterruptHandler(kIpcInterrupt);
-  return slot == 0 || slot == kIpcHandler || Memory::Read32(kIpcClientReadyWord) == 0;
+  return slot == 0 || slot == kGame.ipcHandler || kGame.ipcClientReady.Read() == 0;
 }
 
 // The IPC handler to call; 0 when the table names one that we don't know.
 u32 ChooseIpcHandler() {
-  if (IpcHandlerIsKnown()) return kIpcHandler;
+  if (IpcHandlerIsKnown()) return kGame.ipcHandler;
   std::fprintf(stderr, "[os] [kelvane-ipc-dispatch] ignore unexpected handler=0x%x\n",
                GuestInterruptHandler(kIpcInterrupt));
   return 0;
@@ -107,14 +107,14 @@ bool DeliverIpcReply(int completion) {
   const u32 current = Memory::Read32(kCurrentOsContextWord);
   const u32 named = InterruptedOsContext();
   const CpuContext after = RunGuestInterruptHandler(*g_currentCpuContext, handler, kIpcInterrupt,
-                                                    named != 0 ? named : kFallbackOsContext);
+                                                    named != 0 ? named : kGame.fallbackOsContext);
   TraceContextSwitch(running, current, *g_currentCpuContext, after);
   if (traced) {
     std::fprintf(stderr,
                  "[os] [kelvane-ipc-dispatch] returned control=0x%x worker_count=%u queue_head=%u "
                  "queue_tail=%u\n",
-                 Memory::Read32(0xCD000004), Memory::Read32(kIpcWorkersWord),
-                 Memory::Read32(kIpcQueueHeadWord), Memory::Read32(kIpcQueueTailWord));
+                 Memory::Read32(0xCD000004), kGame.ipcWorkers.Read(), kGame.ipcQueueHead.Read(),
+                 kGame.ipcQueueTail.Read());
   }
   return true;
 }
@@ -124,10 +124,15 @@ bool MailInterruptPending(u16 control) {
          (kDspMailInterrupt | kDspMailInterrupt << 1);
 }
 
-// What the handlers of the sound processor have in common. 0: the interrupt must wait.
+// The game lets the interrupt in, with the handler that we know.
+bool IsOpen(u32 interrupt, u32 handler) {
+  return handler != 0 && GuestInterruptHandler(interrupt) == handler && !Masked(interrupt);
+}
+
+// What the handlers of the sound processor have in common.
 bool SoundHandlerMayRun(u32 interrupt, u32 handler) {
   return CurrentContextAcceptsInterrupts() && !AnyHandlerDispatching() &&
-         GuestInterruptHandler(interrupt) == handler && !Masked(interrupt);
+         IsOpen(interrupt, handler);
 }
 
 u32 RequireInterruptedOsContext(const char* failure) {
@@ -148,7 +153,7 @@ u32 RequireInterruptedOsContext(const char* failure) {
                    "[os] [kelvane-ipc-poll-boundary] ctx=%p target=0x%x pc=0x%x msr=0x%x "
                    "control=0x%x init=0x%x\n",
                    static_cast<void*>(context), target, context->pc, context->msr, control,
-                   Memory::Read32(kIpcClientReadyWord));
+                   kGame.ipcClientReady.Read());
     }
   }
   const bool cpPending = MemoryKelvaneCpBreakpointPollReady();
@@ -192,7 +197,8 @@ void OS_HLE_DispatchPendingKelvaneIpcInterrupt() {
 
 void OS_HLE_DispatchPendingKelvaneDspInterrupt() {
   u16 control = MemoryKelvaneDspPollControl();
-  if (!MailInterruptPending(control) || !SoundHandlerMayRun(kDspInterrupt, kDspHandler)) return;
+  if (!MailInterruptPending(control) || !SoundHandlerMayRun(kDspInterrupt, kGame.dspHandler))
+    return;
   const ScopedFlag dispatching(g_dispatchingKelvaneDspInterrupt);
   static TraceBudget trace(32);
   for (int calls = 0; calls < kMostDspHandlerCalls && MailInterruptPending(control); ++calls) {
@@ -202,9 +208,9 @@ void OS_HLE_DispatchPendingKelvaneDspInterrupt() {
       std::fprintf(stderr,
                    "[os] [kelvane-dsp-irq] handler=0x804c5514 control=0x%x task=0x%x "
                    "oscontext=0x%x\n",
-                   control, Memory::Read32(kDspTaskWord), osContext);
+                   control, kGame.dspTask.Read(), osContext);
     }
-    RunGuestInterruptHandler(*g_currentCpuContext, kDspHandler, kDspInterrupt, osContext);
+    RunGuestInterruptHandler(*g_currentCpuContext, kGame.dspHandler, kDspInterrupt, osContext);
     control = MemoryKelvaneDspPollControl();
   }
 }
@@ -213,16 +219,16 @@ void OS_HLE_DispatchPendingKelvaneAidInterrupt() {
   constexpr u16 kRaisedAndEnabled = kDspAudioDmaInterrupt | kDspAudioDmaInterrupt << 1;
   const u16 control = MemoryKelvaneDspPollControl();
   if ((control & kRaisedAndEnabled) != kRaisedAndEnabled) return;
-  if (!SoundHandlerMayRun(kAidInterrupt, kAidHandler)) return;
+  if (!SoundHandlerMayRun(kAidInterrupt, kGame.aidHandler)) return;
   const u32 osContext =
       RequireInterruptedOsContext("Kelvane AID IRQ has no valid interrupted OSContext");
   const ScopedFlag dispatching(g_dispatchingKelvaneDspInterrupt);
   static TraceBudget trace(8);
   if (trace.Take()) {
     std::fprintf(stderr, "[os] [kelvane-aid-irq] handler=0x804beab0 control=0x%x callback=0x%x\n",
-                 control, Memory::Read32(kAidCallbackWord));
+                 control, kGame.aidCallback.Read());
   }
-  RunGuestInterruptHandler(*g_currentCpuContext, kAidHandler, kAidInterrupt, osContext);
+  RunGuestInterruptHandler(*g_currentCpuContext, kGame.aidHandler, kAidInterrupt, osContext);
 }
 
 u32 OS_HLE_PollPendingKelvaneIpcInterrupt(CpuContext* context, u32 calledFunction) {
@@ -235,13 +241,11 @@ u32 OS_HLE_PollPendingKelvaneIpcInterrupt(CpuContext* context, u32 calledFunctio
 }
 
 bool GuestInterruptOnItsWay() {
-  // One that the game doesn't let in may stay pending for ever.
-  const auto isOpen = [](u32 interrupt, u32 handler) {
-    return GuestInterruptHandler(interrupt) == handler && !Masked(interrupt);
-  };
   if (KelvaneIpcWorkInFlight()) return true;
+  // One that the game doesn't let in may stay pending for ever.
   if (IpcInterruptPending(MemoryKelvaneIpcPollControl()) && IpcHandlerIsKnown()) return true;
-  if (MailInterruptPending(MemoryKelvaneDspPollControl()) && isOpen(kDspInterrupt, kDspHandler)) {
+  if (MailInterruptPending(MemoryKelvaneDspPollControl()) &&
+      IsOpen(kDspInterrupt, kGame.dspHandler)) {
     return true;
   }
   return KelvaneCpBreakpointOnItsWay() && GuestInterruptHandler(kCpInterrupt) != 0 &&

@@ -47,7 +47,7 @@ OsContextChoice ChooseOsContext() {
     const u32 context = Memory::Read32(word);
     if (IsValidOsContext(context)) return {context, true};
   }
-  return {kFallbackOsContext, IsValidOsContext(kFallbackOsContext)};
+  return {kGame.fallbackOsContext, IsValidOsContext(kGame.fallbackOsContext)};
 }
 
 // 0: the game has no handler for it, or has masked it.
@@ -141,7 +141,7 @@ void AdvanceRetrace(CpuContext* context, s64 dueTime, bool present) {
   }
   if (AcceptsInterrupts(context)) DeliverViInterrupt(*context);
 
-  const u32 frameBuffer = Memory::Read32(kNextFrameBufferWord);
+  const u32 frameBuffer = kGame.nextFrameBuffer.Read();
   const bool blank = !KelvaneVideoShowsPicture();
   bool ready;
   {
@@ -203,7 +203,7 @@ void AdvanceFromSpinPoll(CpuContext* context) {
   const DeferredGuestCallbacks deferred;
   if (isDue) AdvanceRetrace(context, due, true);
   Audio_HLE_PollDeferred();
-  const u32 guestCount = Memory::Read32(kGuestRetraceWord);
+  const u32 guestCount = kGame.retraceCount.Read();
   if (call < 12 || (isDue && guestCount % 600 == 0)) {
     std::fprintf(stderr, "[kelvane-vi-spin] advanced retrace=%u\n", guestCount);
   }
@@ -228,7 +228,7 @@ void VI_HLE_PollRetraceGuestSpin(CpuContext* context) {
   const u32 handler = GuestInterruptHandler(kViInterrupt);
   if (call < 8) {
     std::fprintf(stderr, "[kelvane-vi-gate] call=%u msr=%08X table=%08X handler=%08X mask=%08X\n",
-                 call, context->msr, Memory::Read32(kHandlerTableWord), handler,
+                 call, context->msr, kGame.handlerTable.Read(), handler,
                  Memory::Read32(kOsInterruptMaskWord));
   }
   if (UnmaskedHandler(kViInterrupt) == 0 || !ClaimSpinPoll()) return;
@@ -240,7 +240,7 @@ void VI_HLE_PollRetraceGuestSpin(CpuContext* context) {
   VI_HLE_DispatchKelvaneCpInterrupt(&copy);
   if (call < 4) {
     std::fprintf(stderr, "[kelvane-vi-spin] call=%u msr=%08X retrace=%u handler=%08X mask=%08X\n",
-                 call, copy.msr, Memory::Read32(kGuestRetraceWord), handler,
+                 call, copy.msr, kGame.retraceCount.Read(), handler,
                  Memory::Read32(kOsInterruptMaskWord));
   }
   AdvanceFromSpinPoll(&copy);
@@ -303,6 +303,6 @@ void VI_HLE_DispatchKelvaneCpInterrupt(CpuContext* context) {
   if (trace.Take()) {
     std::fprintf(stderr,
                  "[gx] [kelvane-cp-breakpoint-isr] handler=0x%x callback=0x%x frame_state=%x\n",
-                 handler, Memory::Read32(kBreakpointCallbackWord), Memory::Read32(kFrameStateWord));
+                 handler, kGame.breakpointCallback.Read(), kGame.frameState.Read());
   }
 }

@@ -1,64 +1,76 @@
 // What the runtime knows of the game's executable by address: its own variables and routines.
 //
-// Low memory (0x80000000 to 0x80003FFF) is laid out by the console, all else by this one game.
+// Low memory (0x80000000 to 0x80003FFF) is laid out by the console, all else by the one game that a
+// program plays. A program for another game than the first brings a `kGame` of its own, as an
+// object of its link (drifmoor/game_addresses.cpp).
 #pragma once
 
-#include "platform/types.h"
+#include "guest_memory.h"
 
-// ---- Threads
-
-inline constexpr u32 kCurrentOsContextWord = 0x800000D4;  // the OSContext in use
-inline constexpr u32 kRunningThreadWord = 0x800000E4;     // a thread's OSContext lies at its start
-inline constexpr u32 kAllThreadsWord = 0x800000DC;        // the first in a list of all
-inline constexpr u32 kReadyQueuesWord = 0x8067E4F8;       // non-zero: a thread can run
-inline constexpr u32 kMainThread = 0x8060B418;            // on which the game starts
-inline constexpr u32 kFallbackOsContext = 0x8060B830;
-inline constexpr u32 kContextLoadRoutine = 0x804E01C4;
-// Where a thread continues that gave the processor away: inside the game's thread selection.
-inline constexpr u32 kSavedSelection = 0x804E6CD4;
-
-// ---- Interrupts
+// ---- Low memory
 
 inline constexpr u32 kOsInterruptMaskWord = 0x800000C4;  // bit 0x80000000 >> n masks interrupt n
 inline constexpr u32 kUserInterruptMaskWord = 0x800000C8;
-inline constexpr u32 kHandlerTableWord = 0x8067E4D0;  // the table of handlers; 0 before set-up
-inline constexpr u32 kIpcClientReadyWord = 0x8067E848;
-// A slot of the table that holds something else isn't set up yet, or belongs to code we don't know.
-inline constexpr u32 kIpcHandler = 0x805041B0;
-inline constexpr u32 kDspHandler = 0x804C5514;
-inline constexpr u32 kAidHandler = 0x804BEAB0;
-inline constexpr u32 kIpcWorkersWord = 0x80679C50;  // this and the next four: for traces alone
-inline constexpr u32 kIpcQueueHeadWord = 0x8060FE10;
-inline constexpr u32 kIpcQueueTailWord = 0x8060FE14;
-inline constexpr u32 kDspTaskWord = 0x8067E294;
-inline constexpr u32 kAidCallbackWord = 0x8067E130;
-
-// ---- Time
-
+inline constexpr u32 kCurrentOsContextWord = 0x800000D4;  // the OSContext in use
+inline constexpr u32 kAllThreadsWord = 0x800000DC;        // the first in a list of all
+inline constexpr u32 kRunningThreadWord = 0x800000E4;     // a thread's OSContext lies at its start
+inline constexpr u32 kInterruptHandlers = 0x80003040;     // a handler for each of the 32 interrupts
 inline constexpr u32 kSystemTimeOffsetWord = 0x800030D8;  // 64 bits; added to the time base
-inline constexpr u32 kAlarmQueueHeadWord = 0x8067E470;
-inline constexpr u32 kAlarmQueueTailWord = 0x8067E474;
-inline constexpr u32 kInsertAlarmRoutine = 0x804DE9A0;
-inline constexpr u32 kDecrementerCallback = 0x804DEDFC;  // fires due alarms
 
-// ---- Pictures
+// ---- The game's own
 
-inline constexpr u32 kNextFrameBufferWord = 0x8067E710;  // the game's choice
-inline constexpr u32 kGuestRetraceWord = 0x8067E754;     // the game's own count
-inline constexpr u32 kDrawDoneFlag = 0x8067E3E0;         // a byte
-inline constexpr u32 kBreakpointCallbackWord = 0x8067E3C4;
-inline constexpr u32 kFrameStateWord = 0x8067DECC;
-inline constexpr u32 kCreateSceneRenderer = 0x8023BD38;  // a routine, its path mask in r4
+// A variable of the game. Where we don't know it, it reads as 0 and what is stored is dropped.
+struct GameWord {
+  u32 address = 0;
 
-// ---- Input
+  u32 Read() const { return address != 0 ? Memory::Read32(address) : 0; }
+  void Write(u32 value) const {
+    if (address != 0) Memory::Write32(address, value);
+  }
+};
 
-inline constexpr u32 kRemoteControlBlock = 0x8060C630;  // its address; 0 before the game's set-up
-inline constexpr u32 kPointerObjectWord = 0x8067DC18;
-inline constexpr u32 kStageWord = 0x8067DC0C;
-inline constexpr u32 kTuningWord = 0x8067D784;  // a pointer to the pointer
-inline constexpr u32 kTuningSelectionWord = 0x8067D788;
+// 0, or an empty word, stands for what we don't know of a game.
+struct GameAddresses {
+  u32 smallData = 0;   // r13
+  u32 smallData2 = 0;  // r2
+  u32 entry = 0;
+  u32 endOfExecutable = 0;
 
-// ---- Start
+  // Threads
+  u32 mainThread = 0;  // on which the game starts
+  u32 fallbackOsContext = 0;
+  GameWord readyQueues;  // not 0: a thread can run
+  u32 contextLoadRoutine = 0;
+  u32 savedSelection = 0;  // where a thread continues that gave the processor away
 
-inline constexpr u32 kGuestEntry = 0x80006320;
-inline constexpr u32 kEndOfExecutable = 0x8069C3C0;
+  // Interrupts. A slot of the handler table that holds something else isn't set up yet, or belongs
+  // to code that we don't know.
+  GameWord handlerTable;  // points to the table, 0 before set-up; empty: it is kInterruptHandlers
+  GameWord ipcClientReady;
+  u32 ipcHandler = 0;
+  u32 dspHandler = 0;
+  u32 aidHandler = 0;
+  GameWord ipcWorkers, ipcQueueHead, ipcQueueTail, dspTask, aidCallback;  // for traces alone
+
+  // Time
+  GameWord alarmQueueHead, alarmQueueTail;
+  u32 insertAlarmRoutine = 0;
+  u32 decrementerCallback = 0;  // fires due alarms
+
+  // Pictures
+  GameWord nextFrameBuffer;  // the game's choice
+  GameWord retraceCount;     // the game's own count
+  u32 drawDoneFlag = 0;      // a byte
+  GameWord breakpointCallback;
+  GameWord frameState;
+  u32 createSceneRenderer = 0;  // a routine, its path mask in r4
+
+  // Input
+  GameWord remoteControlBlock;  // its address; 0 before the game's set-up
+  GameWord pointerObject;
+  GameWord stage;
+  GameWord tuning;  // a pointer to the pointer
+  GameWord tuningSelection;
+};
+
+extern const GameAddresses kGame;

@@ -28,7 +28,7 @@ thread_local std::unique_ptr<KelvaneHostContinuations> t_continuations;
 KelvaneHostContinuations& Continuations(CpuContext* context) {
   if (!t_continuations) {
     auto set = std::make_unique<KelvaneHostContinuations>(&KelvaneContextRuntime::Bootstrap);
-    set->BindRoot(kMainThread, context);
+    set->BindRoot(kGame.mainThread, context);
     t_continuations = std::move(set);
   }
   return *t_continuations;
@@ -40,7 +40,7 @@ void KelvaneContextRuntime::Bootstrap(u32 osContext, CpuContext* context) try {
   {
     const ScopedFlag bootstrapping(t_bootstrapping);
     context->gpr[3] = osContext;
-    InvokeIndirectCpu(kContextLoadRoutine, context);
+    InvokeIndirectCpu(kGame.contextLoadRoutine, context);
   }
   context->pc = context->srr0;
   VrkApplyHostNiMode(context->fpscr);
@@ -72,12 +72,12 @@ void OS_HLE_KelvaneTransferContext(CpuContext* context) {
     }
     // A thread that ends never comes back to its host stack. When the game then makes a new thread
     // in the same record, that stack belongs to nobody.
-    if (Memory::Read32(target + kSavedSrr0) != kSavedSelection) continuations.Discard(target);
+    if (Memory::Read32(target + kSavedSrr0) != kGame.savedSelection) continuations.Discard(target);
     GuestThreads::Note(target);
   }
 
   const u32 resumed = continuations.Transfer(target, context);
-  if (Memory::Read32(resumed + kSavedSrr0) != kSavedSelection ||
+  if (Memory::Read32(resumed + kSavedSrr0) != kGame.savedSelection ||
       Memory::Read32(resumed + kSavedR1) != context->gpr[1]) {
     throw std::runtime_error("Kelvane context continuation is not the saved SelectThread frame");
   }

@@ -26,7 +26,8 @@ bool IsValidOsContext(u32 address) {
 }
 
 u32 GuestInterruptHandler(u32 interrupt) {
-  const u32 table = Memory::Read32(kHandlerTableWord);
+  const GameWord& word = kGame.handlerTable;
+  const u32 table = word.address != 0 ? word.Read() : kInterruptHandlers;
   const u32 slot = table + interrupt * 4;
   return table != 0 && Memory::Contains(slot, 4) ? Memory::Read32(slot) : 0;
 }

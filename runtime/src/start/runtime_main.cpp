@@ -85,10 +85,10 @@ void StartFrontEndServices() {
 
 // The context stays current after this returns or throws, so that reports find the registers.
 void RunGame(std::optional<CpuContextScope>& contextScope) {
-  const TranslatedFunctionInfo* entry = ResolveCpuTargetInfo(kGuestEntry);
+  const TranslatedFunctionInfo* entry = ResolveCpuTargetInfo(kGame.entry);
   if (!entry) {
     throw std::runtime_error(
-        fmt::format("No translated function registered at address 0x{:x}", kGuestEntry));
+        fmt::format("No translated function registered at address 0x{:x}", kGame.entry));
   }
   InitializePersistentCpuContext();
   CpuContext* const context = GetPersistentCpuContext();
@@ -100,7 +100,7 @@ void RunGame(std::optional<CpuContextScope>& contextScope) {
   g_lastEntryLabel = name.empty() ? fmt::format("0x{:x}", entry->guestAddress) : std::string(name);
   {
     const RunningGame running;
-    InvokeIndirectCpu(kGuestEntry, context);
+    InvokeIndirectCpu(kGame.entry, context);
   }
   std::cerr << fmt::format("[runtime] {} => 0x{:x} ({})", g_lastEntryLabel, context->gpr[3],
                            context->gpr[3])

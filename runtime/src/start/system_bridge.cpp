@@ -46,7 +46,7 @@ u32 FindMem1ArenaHigh() {
   constexpr u32 kMem1End = 0x81800000;
   u32 high = kMem1ArenaHigh;
   for (const RecompMod::MemoryReservation& reserved : RecompMod::MemoryReservations()) {
-    const bool inArena = reserved.start >= kEndOfExecutable && reserved.start < high;
+    const bool inArena = reserved.start >= kGame.endOfExecutable && reserved.start < high;
     if (!inArena || reserved.end > kMem1End) continue;
     high = reserved.start;
     std::cerr << fmt::format(
@@ -61,13 +61,13 @@ std::vector<SeedEntry> SeedsOfMem1(u32 size) {
   const u32 arenaHigh = FindMem1ArenaHigh();
   return {
       {0x80000028, size, "Legacy MEM1 size", true},
-      {0x80000030, kEndOfExecutable, "Legacy MEM1 arena lo", true},
+      {0x80000030, kGame.endOfExecutable, "Legacy MEM1 arena lo", true},
       {0x80000034, arenaHigh, "Legacy MEM1 arena hi", true},
       {0x800000F0, size, "Legacy simulated MEM1 size", true},
       {0x80003100, size, "Physical MEM1 size", true},
       {0x80003104, size, "Simulated MEM1 size", true},
       {0x80003108, 0x80000000 + size, "MEM1 end", true},
-      {0x8000310C, kEndOfExecutable, "MEM1 arena lo", true},
+      {0x8000310C, kGame.endOfExecutable, "MEM1 arena lo", true},
       {0x80003110, arenaHigh, "MEM1 arena hi", true},
   };
 }

@@ -42,7 +42,7 @@ const GuestFunction kFunctions[] = {{0x801A20BC, "initialise_context", Initialis
 }  // namespace
 
 void StartOwnSystem() {
-  g_currentCpuContext->msr = kInterruptsAndTranslation;
+  g_currentCpuContext->gpr[13] = kSmallData;
   const OSThread thread = kDefaultThread;
   thread.State() = kThreadRunning;
   thread.Priority() = 16;
@@ -51,6 +51,7 @@ void StartOwnSystem() {
   kActiveThreads.Tail() = thread.address;
   kCurrentThread = thread.address;
   OS__SetCurrentContext_801a1e70(thread.address);
+  OSEnableInterrupts();
 }
 
 void StartThread(u32 record, u32 start, u32 argument, s32 priority) {

@@ -3,6 +3,9 @@
 
 #include "cpu_context.h"
 
+// Where the game has its small data. All its code finds this in r13, callbacks too.
+inline constexpr u32 kSmallData = 0x80388000;
+
 // Makes the running code the default thread, of priority 16.
 void StartOwnSystem();
 

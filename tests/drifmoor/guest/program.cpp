@@ -10,6 +10,7 @@
 #include "endings.h"
 #include "files.h"
 #include "graphics.h"
+#include "other_code.h"
 #include "own_system.h"
 #include "sound.h"
 #include "tasks.h"
@@ -27,6 +28,7 @@ void Play(CpuContext*) {
   RunWorkers();
   RunTasks();
   ShowPictures();
+  WorkWithoutRest();
   CountRetraces();
   KeepProgress();
   ReadDisc();
@@ -51,6 +53,7 @@ constexpr Part kParts[] = {
 };
 
 void Start(CpuContext* context) {
+  LoadOtherCode();
   const char* wanted = std::getenv("OXBARROW_TEST_PART");
   for (const Part& part : kParts) {
     if (part.name == (wanted ? wanted : "play")) return part.run(context);

@@ -24,8 +24,9 @@ struct GuestFunction {
   }
 };
 
-// The game's data: all zero at the start, and nobody else's.
-inline constexpr u32 kGameData = 0x80600000;
+// The game's data: all zero at the start, and nobody else's. Around it lies other code.
+inline constexpr u32 kGameData = 0x80D00000;
+inline constexpr u32 kGameDataSize = 0x100000;
 
 // Calls a library function of the kind that finds its arguments in the registers.
 inline u32 Call(TranslatedFunction function, std::initializer_list<u32> arguments = {}) {

@@ -5,6 +5,7 @@
 
 #include "audio/parameter_block.h"
 #include "drifmoor/audio/entries.h"
+#include "own_system.h"
 #include "program.h"
 
 namespace {
@@ -58,7 +59,8 @@ void MixFrame(u32 frame) {
   while (DSPCheckMailFromDSP_8015d40c() != 0) DSPReadMailFromDSP_8015d41c();
 }
 
-void PlayNextFrame(CpuContext*) {
+void PlayNextFrame(CpuContext* context) {
+  if (context->gpr[13] != kSmallData) return;
   static u32 next = 0;
   const u32 frame = kFrames + next * kFrameBytes;
   next ^= 1;
@@ -76,6 +78,6 @@ void StartTone() {
   Call(func_801269BC);
   MakeVoice();
   func_80123F88(0x80407000);
-  PlayNextFrame(nullptr);
+  PlayNextFrame(g_currentCpuContext);
   func_80124048();
 }
