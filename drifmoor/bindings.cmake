@@ -13,6 +13,8 @@
 #       Nothing serves this function: a call ends the game with its name and address. Makes the entry
 #       and gx_stub_8016b49c.
 #
+# Each entry also has its name with the address in capitals, as a recompiler writes it.
+#
 # Code that calls the entries includes "drifmoor/<name>/entries.h", which declares every one of them.
 
 set(DRIFMOOR_GENERATED ${CMAKE_BINARY_DIR}/bindings)
@@ -59,6 +61,11 @@ function(drifmoor_library name)
       string(APPEND jumps "ENTRY ${CMAKE_MATCH_1}, ${CMAKE_MATCH_2}\n")
     else()
       message(FATAL_ERROR "${table}: no such form of row: ${row}")
+    endif()
+    string(REGEX MATCH "[0-9A-Fa-f]+ " address ${row})
+    string(TOUPPER ${address} capitals)
+    if(NOT address STREQUAL capitals)
+      string(APPEND jumps "CAPITALS func_${capitals}, func_${address}\n")
     endif()
   endforeach()
 

@@ -20,18 +20,24 @@ TEST(RecompiledGame, IsBuiltAndPlayed) {
 
 TEST(RecompiledGame, IsConfiguredByItsFolderAlone) {
   const TemporaryFolder build;
-  const auto configure = [&](const std::string& sources) {
+  const auto configure = [&](const std::string& sources, const std::string& game = "") {
     return RunToEnd({.program = "/usr/bin/env",
                      .arguments = {"cmake", "-S", PROJECT, "-B", build.Path().string(), "-G",
-                                   "Ninja", "-DGAME_SOURCES=" + sources}});
+                                   "Ninja", "-DGAME_SOURCES=" + sources, "-DDRIFMOOR=" + game}});
+  };
+  const auto plan = [&] {
+    const ProgramRun commands = RunToEnd({.program = "/usr/bin/env",
+                                          .arguments = {"ninja", "-C", build.Path().string(), "-t",
+                                                        "commands", "own_game/oxbarrow"}});
+    EXPECT_EQ(commands.exitCode, 0) << commands.output;
+    return commands.output;
   };
   const ProgramRun configured = configure(GAME_SOURCES);
   ASSERT_EQ(configured.exitCode, 0) << configured.output;
-  const ProgramRun plan = RunToEnd(
-      {.program = "/usr/bin/env",
-       .arguments = {"ninja", "-C", build.Path().string(), "-t", "commands", "own_game/oxbarrow"}});
-  EXPECT_EQ(plan.exitCode, 0) << plan.output;
-  EXPECT_NE(plan.output.find("functions_00.cpp.o"), std::string::npos) << plan.output;
+  EXPECT_NE(plan().find("functions_00.cpp.o"), std::string::npos);
+  EXPECT_EQ(plan().find("drifmoor"), std::string::npos);
+  ASSERT_EQ(configure(GAME_SOURCES, "ON").exitCode, 0);
+  EXPECT_NE(plan().find("libdrifmoor_gx.a"), std::string::npos);
 
   const ProgramRun empty = configure((build / "empty").string());
   EXPECT_NE(empty.exitCode, 0);

@@ -7,6 +7,9 @@
 #include "graphics_hooks.h"
 #include "program.h"
 
+// As a recompiler writes an entry's address.
+extern "C" decltype(func_8016b850) func_8016B850;
+
 namespace {
 
 constexpr u32 kData = kGameData + 0x10000;
@@ -19,6 +22,7 @@ constexpr u32 kTexture = kData + 0x100;  // the objects
 constexpr u32 kIndexedTexture = kData + 0x120;
 constexpr u32 kMirror = kData + 0x140;
 constexpr u32 kPalette = kData + 0x160;
+constexpr u32 kCopiedPalette = kData + 0x170;
 constexpr u32 kFormat = kData + 0x180;
 constexpr u32 kTexels = kData + 0x200;
 constexpr u32 kIndices = kData + 0x300;
@@ -98,6 +102,10 @@ void MakeTextures() {
   func_80170a04(kIndexedTexture, kIndices, 8, 8, GX_TF_C4, GX_CLAMP, GX_CLAMP, 0, 5);
   func_80170b6c(kIndexedTexture, GX_NEAR, GX_NEAR);
   func_80170f80(kPalette, kColors, GX_TL_RGB565, 16);
+  for (u32 i = 0; i < 12; i += 4) {  // all of it
+    Memory::Write32(kCopiedPalette + i, Memory::Read32(kPalette + i));
+    Memory::Write32(kPalette + i, 0);
+  }
 
   func_801707f8(kMirror, kMirrorTexels, 320, 240, GX_TF_RGBA8, GX_CLAMP, GX_CLAMP, 0);
 }
@@ -153,7 +161,7 @@ void DrawFrame(u32 listBytes) {
   Place(480, 120, 80);
   func_80172F64(kList, listBytes);
 
-  func_80170fa8(kPalette, 5);
+  func_80170fa8(kCopiedPalette, 5);
   ShowTexture(kIndexedTexture);
   Place(400, 360, 60);
   DrawSquare();
@@ -185,7 +193,7 @@ u64 Ticks() {
 }  // namespace
 
 void ShowPictures() {
-  func_8016b850(kFifo, kFifoBytes);
+  func_8016B850(kFifo, kFifoBytes);
   func_8016f438(0, 0, kWidth, kHeight);
   func_8016f4b8(kWidth, kHeight);
   func_8016f618(3);  // nothing from outside comes in at the edges
