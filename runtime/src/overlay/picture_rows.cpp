@@ -27,13 +27,15 @@ void DrawDisplayMode() {
   if (chosen >= 0) ChooseDisplayMode(static_cast<u32>(chosen));
 }
 
-void DrawInterpolation(const char* label, std::span<const char* const, 3> choices) {
-  constexpr u32 kRates[] = {0, 120, 180};
+void DrawInterpolation(const char* label, const char* ImageRate::*choice) {
   const Setting<u32>& setting = RuntimeConfigFile::Get().frame_interpolation_fps;
-  const auto selected = std::find(std::begin(kRates), std::end(kRates), setting.Value());
+  const char* choices[std::size(kImageRates)];
+  std::ranges::transform(kImageRates, choices, choice);
+  const auto selected =
+      std::ranges::find(kImageRates, setting.Value(), &ImageRate::imagesPerSecond);
   const int chosen = ChoiceRow({label, nullptr, WhenNoticed(setting)},
-                               static_cast<int>(selected - std::begin(kRates)), choices);
-  if (chosen >= 0) ChooseInterpolation(kRates[chosen]);
+                               static_cast<int>(selected - std::begin(kImageRates)), choices);
+  if (chosen >= 0) ChooseInterpolation(kImageRates[chosen].imagesPerSecond);
 }
 
 }  // namespace settings_overlay

@@ -2,8 +2,6 @@
 // Main thread, inside a window.
 #pragma once
 
-#include <span>
-
 #include "platform/types.h"
 
 namespace settings_overlay {
@@ -25,8 +23,17 @@ inline constexpr Resolution kResolutions[] = {
 // The current one; null when it is none of these.
 const Resolution* CurrentResolution();
 
+struct ImageRate {
+  const char* label;  // as above
+  const char* menuLabel;
+  u32 imagesPerSecond;  // 0: the game's own
+};
+inline constexpr ImageRate kImageRates[] = {{"Off (60 images/s)", "Off", 0},
+                                            {"120 images/s (1 in-between)", "120 FPS", 120},
+                                            {"180 images/s (2 in-between)", "180 FPS", 180}};
+// `choice`: by which of its labels a rate is called here.
+void DrawInterpolation(const char* label, const char* ImageRate::*choice);
+
 void DrawDisplayMode();
-// The choices are none, 120 and 180 images a second.
-void DrawInterpolation(const char* label, std::span<const char* const, 3> choices);
 
 }  // namespace settings_overlay

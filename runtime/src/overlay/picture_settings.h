@@ -11,8 +11,8 @@ void ChooseDisplayMode(u32 mode);
 // The mode may also change without us: once in each drawing pass.
 void StoreDisplayMode();
 
-// 0, 120 or 180 images a second. In-between images of more than four times the console's size are
-// too much, so the size goes down with it.
+// 0: the game's own. In-between images of more than four times the console's size are too much, so
+// the size goes down with it.
 void ChooseInterpolation(u32 imagesPerSecond);
 bool SizeFitsInterpolation(f32 multiplier);
 

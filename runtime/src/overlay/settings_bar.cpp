@@ -83,8 +83,7 @@ void DrawGraphicsMenu() {
         "Requests the closest native-resolution display mode to the output frame rate (60 Hz, or "
         "the frame interpolation target).");
   }
-  constexpr const char* kInterpolation[] = {"Off", "120 FPS", "180 FPS"};
-  DrawInterpolation("Race frame interpolation (experimental)", kInterpolation);
+  DrawInterpolation("Race frame interpolation (experimental)", &ImageRate::menuLabel);
   Note("Frame interpolation is experimental, you might find visual artifacts");
   Draw(Switch{.label = "Disable copy filter", .setting = &RuntimeUserConfig::disable_copy_filter});
   Draw(Switch{.label = "Skip draws while shaders compile",

@@ -107,9 +107,7 @@ void DrawUpscaling() {
 
 void DrawInterpolationGroup() {
   Heading("Frame interpolation");
-  constexpr const char* kInterpLabels[] = {"Off (60 images/s)", "120 images/s (1 in-between)",
-                                           "180 images/s (2 in-between)"};
-  DrawInterpolation("Frame interpolation (Ochre)", kInterpLabels);
+  DrawInterpolation("Frame interpolation (Ochre)", &ImageRate::label);
   Note(
       "Game logic stays at 60 Hz; interpolated images are only inserted between two frames. Needs "
       "a 120 Hz or faster monitor and delays the real image by about one frame (more aiming "
