@@ -121,8 +121,8 @@ bool CanCopyToSurface(const wgpu::Texture& surfaceTexture, const PresentationIma
          surfaceTexture.GetHeight() == image.texture.size.height;
 }
 
-wgpu::CommandBuffer EncodeBlit(const wgpu::Texture& surfaceTexture,
-                               const PresentationImage& image) {
+wgpu::CommandEncoder EncodeBlit(const wgpu::Texture& surfaceTexture,
+                                const PresentationImage& image) {
   wgpu::CommandEncoderDescriptor encoderDescriptor;
   encoderDescriptor.label = "Presentation encoder";
   const wgpu::CommandEncoder encoder = webgpu::g_device.CreateCommandEncoder(&encoderDescriptor);
@@ -135,9 +135,7 @@ wgpu::CommandBuffer EncodeBlit(const wgpu::Texture& surfaceTexture,
   } else {
     DrawToSurface(encoder, surfaceTexture, image);
   }
-  wgpu::CommandBufferDescriptor bufferDescriptor;
-  bufferDescriptor.label = "Presentation command buffer";
-  return encoder.Finish(&bufferDescriptor);
+  return encoder;
 }
 
 wgpu::Future AllSubmittedWork() {
@@ -191,8 +189,10 @@ void WaitUntilDue(const PresentationJob& job) {
 }
 
 struct JobTimes {
-  u64 lock = 0, acquire = 0, encode = 0, submit = 0, schedule = 0, present = 0;
-  u64 Work() const { return acquire + encode + submit + present; }
+  u64 lock = 0, acquire = 0, encode = 0, finish = 0, submit = 0, present = 0;
+  u64 drawing = 0;   // waits for the GPU,
+  u64 schedule = 0;  // and for the image's time
+  u64 Work() const { return acquire + encode + finish + submit + present; }
 };
 
 u64 Since(u64& start) {
@@ -208,11 +208,16 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   if (MustWaitForResize() || (!g_surfaceReconfigurePending && webgpu::g_surface && !SurfaceFits()))
     return false;
   g_latencyLimit.WaitForRoom();
+  times.drawing = Since(clock);
   const wgpu::Texture texture = AcquireSurfaceTexture();
   times.acquire = Since(clock);
   if (!texture) return false;
-  const wgpu::CommandBuffer commands = EncodeBlit(texture, *job.image);
+  const wgpu::CommandEncoder encoder = EncodeBlit(texture, *job.image);
   times.encode = Since(clock);
+  wgpu::CommandBufferDescriptor descriptor;
+  descriptor.label = "Presentation command buffer";
+  const wgpu::CommandBuffer commands = encoder.Finish(&descriptor);
+  times.finish = Since(clock);
   // Without a graphics card, presenting waits until all that was submitted is drawn, and the device
   // is locked meanwhile: the game and the frame worker would stand still for that time. So the next
   // frame stays back until this image is drawn and presented.
@@ -220,6 +225,7 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   // An image that follows another of its frame holds its place: else the next frame's would
   // overtake it while it waits, and it would have to wait for their drawing, too.
   if (staysAlone && job.spacingNanos == 0) WaitUntilDue(job);
+  times.schedule = Since(clock);
   std::unique_lock submissions(g_queueSubmitMutex);
   webgpu::g_queue.Submit(1, &commands);
   times.submit = Since(clock);
@@ -228,8 +234,9 @@ bool Present(const PresentationJob& job, JobTimes& times) {
   } else {
     submissions.unlock();
   }
+  times.drawing += Since(clock);
   WaitUntilDue(job);
-  times.schedule = Since(clock);
+  times.schedule += Since(clock);
   // The window may have changed while this image waited for its time.
   if (MustWaitForResize() || g_surfaceRecreatePending || !SurfaceFits()) return false;
   if (!staysAlone) submissions.lock();
@@ -259,12 +266,13 @@ void CheckForStall(u64 total, const JobTimes& times) {
     s_consecutiveStalledPresents = 0;
   }
   const auto ms = [](u64 nanos) { return static_cast<f64>(nanos) / 1e6; };
-  Log.report(OCHRE_LOG_WARNING,
-             "Presentation job took {:.1f} ms (surface lock {:.1f}, acquire {:.1f}, encode {:.1f}, "
-             "finish {:.1f}, submit "
-             "{:.1f}, schedule wait {:.1f}, present {:.1f}){}",
-             ms(total), ms(times.lock), ms(times.acquire), ms(times.encode), 0.0, ms(times.submit),
-             ms(times.schedule), ms(times.present), rebuild ? "; rebuilding the surface" : "");
+  Log.report(
+      OCHRE_LOG_WARNING,
+      "Presentation job took {:.1f} ms (surface lock {:.1f}, acquire {:.1f}, encode {:.1f}, "
+      "finish {:.1f}, submit {:.1f}, drawing {:.1f}, schedule wait {:.1f}, present {:.1f}){}",
+      ms(total), ms(times.lock), ms(times.acquire), ms(times.encode), ms(times.finish),
+      ms(times.submit), ms(times.drawing), ms(times.schedule), ms(times.present),
+      rebuild ? "; rebuilding the surface" : "");
   if (rebuild) g_surfaceReconfigurePending = true;
 }
 
@@ -274,8 +282,8 @@ void PresentJob(const PresentationJob& job) {
   JobTimes times;
   if (Present(job, times)) {
     if (!job.extra && job.publishNanos != 0) {
-      add_present_cost(
-          {start - job.publishNanos, times.acquire, times.encode, times.submit, times.present});
+      add_present_cost({start - job.publishNanos, times.acquire, times.encode + times.finish,
+                        times.submit, times.present});
     }
     record_successful_present(job.repeated);
   }
