@@ -36,9 +36,28 @@ fn vs_main(@builtin(vertex_index) index: u32) -> VertexOutput {
   return out;
 }
 
+// A picture larger than its place has smooth edges only when all texels below a pixel count, each by
+// how much of it lies there. Slivers left by rounding don't.
 @fragment
 fn fs_main(in: VertexOutput) -> @location(0) vec4<f32> {
-  return vec4(textureSample(efb_texture, efb_sampler, in.uv).rgb, 1.0);
+  let size = vec2f(textureDimensions(efb_texture));
+  let covered = (abs(dpdx(in.uv)) + abs(dpdy(in.uv))) * size;
+  const sliver = 0.001;
+  if (all(covered <= vec2f(1.0 + sliver))) {
+    return vec4(textureSampleLevel(efb_texture, efb_sampler, in.uv, 0.0).rgb, 1.0);
+  }
+  let reach = max(covered, vec2f(1.0)) * 0.5;
+  let low = clamp(in.uv * size - reach, vec2f(0.0), size);
+  let high = clamp(in.uv * size + reach, vec2f(0.0), size);
+  var sum = vec4f(0.0);
+  for (var y = floor(low.y + sliver); y < high.y - sliver; y += 1.0) {
+    for (var x = floor(low.x + sliver); x < high.x - sliver; x += 1.0) {
+      let texel = vec2f(x, y);
+      let part = min(texel + 1.0, high) - max(texel, low);
+      sum += part.x * part.y * vec4f(textureLoad(efb_texture, vec2i(texel), 0).rgb, 1.0);
+    }
+  }
+  return vec4(sum.rgb / sum.w, 1.0);
 }
 )";
 

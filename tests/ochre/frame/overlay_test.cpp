@@ -109,6 +109,24 @@ TEST(Shown, LockedAspectLeavesBars) {
   VIUnlockAspectRatio();
 }
 
+TEST(Shown, MorePixelsThanTheWindowHasSmoothEdges) {
+  TestRenderer renderer({.scale = 3});
+  CommandBytes commands;
+  commands.FlatState().FlatRectangle(100 + 1.0f / 3, 50 + 2.0f / 3, 200, 200, 0, ~0u);
+  renderer.Render(commands);
+  const Picture window = renderer.Window();
+  const struct {
+    u32 x, y;
+    u8 expected;  // by how much of the pixel is covered
+  } pixels[] = {{99, 100, 0},  {100, 100, 170}, {101, 100, 255}, {200, 49, 0},
+                {200, 50, 85}, {200, 51, 255},  {100, 50, 57}};
+  for (const auto& [x, y, expected] : pixels) {
+    const Color& color = window.At(x, y);
+    EXPECT_NEAR(color.r, expected, 1) << x << ',' << y;
+    EXPECT_NEAR(color.b, expected, 1) << x << ',' << y;
+  }
+}
+
 TEST(Shown, EventsKeepTheirOrder) {
   TestRenderer renderer;
   renderer.Render(Filled(0xFFFFFFFF));
