@@ -15,11 +15,6 @@ namespace {
 
 constexpr s64 kMillisecond = 1'000'000;
 
-u32 RetraceCount() {
-  const std::lock_guard lock(g_viMutex);
-  return g_vi.retraceCount;
-}
-
 void WaitForRetrace() {
   constexpr s32 kMostAlarms = 8;
   const s64 due = VI_HLE_NextRetraceDue();
@@ -35,12 +30,8 @@ void WaitForRetrace() {
 }  // namespace
 
 void PresentPaced() {
-  static u32 s_lastPacedRetraceCount = 0;
   static s64 s_lastDue = 0;
   const s64 nextRetrace = VI_HLE_NextRetraceDue();
-  const u32 passed = RetraceCount() - s_lastPacedRetraceCount;
-  const bool second = passed == 0;
-  ochre_report_producer_paced(passed < 2);
   s64 period;
   {
     const std::lock_guard lock(g_viMutex);
@@ -49,6 +40,5 @@ void PresentPaced() {
   // A second frame is meant for the retrace after.
   s_lastDue = s_lastDue < nextRetrace ? nextRetrace : nextRetrace + period;
   ochre_set_present_schedule(static_cast<u64>(SteadyNanosAt(s_lastDue)), static_cast<u64>(period));
-  VI_HLE_PresentFrame(second ? WaitForRetrace : nullptr);
-  s_lastPacedRetraceCount = RetraceCount();
+  VI_HLE_PresentFrame(WaitForRetrace);
 }

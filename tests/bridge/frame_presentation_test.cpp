@@ -57,6 +57,28 @@ TEST_F(FramePresentation, ShowsTheScreenBufferThatTheGameChose) {
   EXPECT_EQ(g_vi.xfbReady.Generation(kOther), 0u);
 }
 
+// Pictures between frames must not cost the game its own.
+TEST_F(FramePresentation, TellsTheRendererWhichFramesAreLate) {
+  const auto shownAlone = [] {
+    OchreFrameInterpolationDiagnostics diagnostics;
+    ochre_get_frame_interpolation_diagnostics(&diagnostics);
+    return diagnostics.lateSealDrops;
+  };
+  LinkFifo();
+  ochre_set_frame_interpolation_fps(120);
+  VI_HLE_PresentFrame();
+  const u64 before = shownAlone();
+  u64 late = 0;
+  for (const u32 retraces : {1, 0, 2, 1, 5}) {
+    g_vi.retraceCount += retraces;
+    PrepareFrameAtRetrace();
+    VI_HLE_PresentFrame();
+    late += retraces > 1;
+    EXPECT_EQ(shownAlone() - before, late) << retraces;
+  }
+  ochre_set_frame_interpolation_fps(0);
+}
+
 bool LoseSurface(SDL_Window*) {
   const std::lock_guard lock(ochre::g_surfaceMutex);
   ochre::webgpu::release_surface();

@@ -26,7 +26,9 @@ namespace {
 
 std::atomic<bool> s_presentSequenceActive{false};
 std::atomic<bool> s_ending{false};
-bool g_windowPaused = false;  // main thread
+// Main thread, as the next: when the game finished its last frame.
+u32 g_lastFrameRetrace = 0;
+bool g_windowPaused = false;
 
 // Makes the newest copy into this buffer the picture of the open frame.
 bool SelectFrameBuffer(u32 frameBuffer) {
@@ -42,6 +44,11 @@ void ShowSelected() {
   settings_overlay::Draw();
   KelvaneInputLatency::NoteHandoff();
   VI_HLE_PresentFrame();
+}
+
+u32 RetraceCount() {
+  const std::lock_guard lock(g_viMutex);
+  return g_vi.retraceCount;
 }
 
 void ForgetPresentedCopy() {
@@ -104,12 +111,19 @@ void PresentNotedCopy() {
 
 bool PresentSequenceActive() { return s_presentSequenceActive; }
 
-void VI_HLE_PresentFrame(void (*wait)()) {
+void VI_HLE_PresentFrame(void (*waitForRetrace)()) {
   if (s_presentSequenceActive.exchange(true)) return;
   const ScopedFlag presenting(s_presentSequenceActive);
   const GxGpuThread::Lock lock;
+  // Before the frame ends: the time for which its drawing holds the game up counts for the next.
+  const u32 passed = RetraceCount() - g_lastFrameRetrace;
+  g_lastFrameRetrace += passed;
+  ochre_report_producer_paced(passed < 2);
   ochre_end_frame();
-  if (wait != nullptr) wait();
+  if (waitForRetrace != nullptr && passed == 0) {
+    waitForRetrace();
+    g_lastFrameRetrace = RetraceCount();
+  }
   StartNextFrame();
 }
 

@@ -20,9 +20,11 @@ bool PresentSequenceActive();
 
 // ---- For everybody else
 
-// Ends the renderer frame and opens the next one. Nothing while it is under way already. `wait`
-// runs in between, for games that this function must hold back; the retrace clock paces the others.
-void VI_HLE_PresentFrame(void (*wait)() = nullptr);
+// Ends the renderer frame, telling the renderer whether the game kept up, and opens the next one.
+// Nothing while it is under way already. `waitForRetrace` runs in between when the frame before
+// came in the same retrace, for games that this function must hold back; the clock paces the
+// others.
+void VI_HLE_PresentFrame(void (*waitForRetrace)() = nullptr);
 // Takes what has happened to the window since the last call, and lets the renderer react.
 void ServiceWindow();
 // Takes a list of window events that ends with an empty one. Null does nothing.
