@@ -86,10 +86,10 @@ void Predict(const std::vector<u32>& partners) {
     if (partners[i] == kNoEntry) continue;
     const FrameTransformEntry& before = s_frame.previous.entries[partners[i]];
     FrameTransformEntry& now = s_frame.current.entries[i];
-    if (before.indexed != nullptr || now.indexed != nullptr ||
-        !(translation_distance_squared(before.position, now.position) <= kLargestStepSquared)) {
+    if (before.indexed != nullptr || now.indexed != nullptr) continue;
+    now.cameraStep = camera_step(before.position, now.position);
+    if (!(translation_distance_squared(before.position, now.position) <= kLargestStepSquared))
       continue;
-    }
     for (u32 row = 0; row < 3; ++row) {
       for (u32 column = 0; column < 4; ++column)
         now.predicted[row][column] = 2 * now.position[row][column] - before.position[row][column];
@@ -158,6 +158,10 @@ std::array<gfx::Range, 3> record_interpolation_draw(const FrameInterpolationDraw
     entry.position = MatrixAt(layout, layout.positions, layout.slot);
     entry.normal = MatrixAt(layout, layout.normals, layout.slot);
   }
+  entry.projecting = layout.projecting;
+  entry.firstProjecting = static_cast<u32>(current.projecting.size());
+  layout.VisitProjecting(
+      [&](u32 offset) { current.projecting.push_back(ReadAt<Matrix3x4>(layout.block, offset)); });
   s_frame.lastLayout = layout;
 
   const u64 exact = HashOf(entry.viewportHash, identity.draw);

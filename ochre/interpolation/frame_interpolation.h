@@ -18,6 +18,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <span>
 
 #include "ochre/core/geometry.h"
@@ -58,8 +59,20 @@ struct InterpolatedUniformLayout {
   u32 projection = 0;
   u32 positions = 0;  // 48 for each matrix
   u32 normals = 0;
+  u32 postMatrices = 0;
   u32 slot = 0;          // of the matrix that the draw uses,
   bool indexed = false;  // unless its vertices choose among the first ten
+  // Matrices that project the draw's shape into a texture. Bits 0-19: from `positions` on, bits
+  // 20-39: from `postMatrices` on.
+  u64 projecting = 0;
+
+  // visit(u32 offset) for each of them.
+  void VisitProjecting(auto&& visit) const {
+    for (u64 rest = projecting; rest != 0; rest &= rest - 1) {
+      const u32 bit = static_cast<u32>(std::countr_zero(rest));
+      visit(bit < 20 ? positions + bit * 48 : postMatrices + (bit - 20) * 48);
+    }
+  }
 };
 
 // The draw's blocks for the pictures in between; of size 0: it looks as in the real one. Bit n of

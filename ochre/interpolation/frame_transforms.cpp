@@ -18,6 +18,7 @@ void FrameTransforms::Clear() {
       pool.push_back(std::move(entry.indexed));
   }
   entries.clear();
+  projecting.clear();
   exact.Clear();
   stable.Clear();
 }

@@ -16,9 +16,8 @@ constexpr size_t kWorthThreads = 64;
 
 // One matrix of a draw: where it goes in the block, and both of its ends.
 struct MatrixBlend {
-  u32 slot;
-  PreparedAffinePair position;
-  PreparedAffinePair normal;
+  u32 offset;
+  PreparedAffinePair pair;
 };
 
 struct DrawBlend {
@@ -35,22 +34,37 @@ struct Blends {
   bool differs = false;
 };
 
-bool Moves(const PreparedAffinePair& pair) { return pair.valid && !pair.identical; }
+// What projects a draw into a texture is mostly skewed, so it has no parts to blend. Left as it is,
+// a reflection would be that of the later view, beside its object.
+void AddProjecting(Blends& blends, const PendingUniformInterpolation& copy,
+                   const FrameTransforms& current, const FrameTransforms& previous, u32 partner) {
+  const FrameTransformEntry& entry = current.entries[copy.entry];
+  const FrameTransformEntry& before = previous.entries[partner];
+  if (before.projecting != entry.projecting) return;
+  u32 number = 0;
+  copy.layout.VisitProjecting([&](u32 offset) {
+    blends.matrices.push_back(
+        {offset, prepare_indexed_pair(previous.projecting[before.firstProjecting + number],
+                                      current.projecting[entry.firstProjecting + number])});
+    ++number;
+  });
+}
 
-void PrepareIndexed(Blends& blends, DrawBlend& draw, const FrameTransformEntry& entry,
-                    const ResolvedMatrices& resolved) {
+// False: one of its matrices has no way between, and left behind it would tear the draw apart.
+bool AddIndexed(Blends& blends, const InterpolatedUniformLayout& layout,
+                const FrameTransformEntry& entry, const ResolvedMatrices& resolved) {
   for (u32 slot = 0; slot < kMatrixSlots; ++slot) {
     if ((entry.mask >> slot & 1) == 0) continue;
     const auto [position, normal] = resolved.slots[slot];
-    if (position == nullptr) return;
-    const MatrixBlend blend{slot, prepare_indexed_pair(*position, entry.indexed->position[slot]),
-                            prepare_indexed_pair(*normal, entry.indexed->normal[slot])};
-    // One matrix alone left behind would tear the draw apart.
-    if (!blend.position.valid || !blend.normal.valid) return;
-    blends.matrices.push_back(blend);
-    ++draw.count;
+    if (position == nullptr) return false;
+    const u32 offset = slot * sizeof(Matrix3x4);
+    const MatrixBlend blend[] = {
+        {layout.positions + offset, prepare_indexed_pair(*position, entry.indexed->position[slot])},
+        {layout.normals + offset, prepare_indexed_pair(*normal, entry.indexed->normal[slot])}};
+    if (!blend[0].pair.valid || !blend[1].pair.valid) return false;
+    blends.matrices.insert(blends.matrices.end(), std::begin(blend), std::end(blend));
   }
-  draw.previousEntry = resolved.previousEntry;
+  return true;
 }
 
 void WriteAt(std::span<u8> block, u32 offset, const auto& value) {
@@ -70,20 +84,17 @@ Matrix4x4 BlendProjection(const Matrix4x4& previous, const Matrix4x4& current, f
 
 void Write(const PendingUniformInterpolation& pending, const Blends& blends,
            const FrameTransforms& current, const FrameTransforms& previous) {
-  const InterpolatedUniformLayout& layout = pending.layout;
-  std::ranges::copy(layout.block, pending.copy.begin());
+  std::ranges::copy(pending.layout.block, pending.copy.begin());
   const DrawBlend& draw = blends.draws[pending.entry];
   if (draw.previousEntry == kNoEntry) return;
-  WriteAt(pending.copy, layout.projection,
+  WriteAt(pending.copy, pending.layout.projection,
           BlendProjection(previous.entries[draw.previousEntry].projection,
                           current.entries[pending.entry].projection, pending.way));
   for (u32 i = 0; i < draw.count; ++i) {
     const MatrixBlend& blend = blends.matrices[draw.first + i];
     Matrix3x4 matrix;
-    evaluate_affine_pair(blend.position, pending.way, matrix);
-    WriteAt(pending.copy, layout.positions + blend.slot * sizeof(Matrix3x4), matrix);
-    evaluate_affine_pair(blend.normal, pending.way, matrix);
-    WriteAt(pending.copy, layout.normals + blend.slot * sizeof(Matrix3x4), matrix);
+    evaluate_affine_pair(blend.pair, pending.way, matrix);
+    WriteAt(pending.copy, blend.offset, matrix);
   }
 }
 
@@ -100,22 +111,30 @@ void Prepare(Blends& blends, const std::vector<PendingUniformInterpolation>& pen
     draw.prepared = true;
     draw.first = static_cast<u32>(blends.matrices.size());
     const FrameTransformEntry& entry = current.entries[copy.entry];
+    const u32 partner = partners[copy.entry];
     if (entry.indexed != nullptr) {
-      if (!palettes.empty()) PrepareIndexed(blends, draw, entry, palettes[copy.entry]);
-    } else if (partners[copy.entry] != kNoEntry) {
-      draw.previousEntry = partners[copy.entry];
-      const FrameTransformEntry& before = previous.entries[draw.previousEntry];
-      blends.matrices.push_back({copy.layout.slot,
-                                 prepare_affine_pair(before.position, entry.position),
-                                 prepare_affine_pair(before.normal, entry.normal)});
-      draw.count = 1;
+      if (palettes.empty() || !AddIndexed(blends, copy.layout, entry, palettes[copy.entry]))
+        continue;
+      draw.previousEntry = palettes[copy.entry].previousEntry;
+      if (partner != kNoEntry) AddProjecting(blends, copy, current, previous, partner);
+    } else if (partner != kNoEntry) {
+      draw.previousEntry = partner;
+      const FrameTransformEntry& before = previous.entries[partner];
+      const u32 offset = copy.layout.slot * sizeof(Matrix3x4);
+      const PreparedAffinePair position = prepare_affine_pair(before.position, entry.position);
+      // Before the position, which may be among them and has parts.
+      if (position.valid) AddProjecting(blends, copy, current, previous, partner);
+      blends.matrices.push_back({copy.layout.positions + offset, position});
+      blends.matrices.push_back(
+          {copy.layout.normals + offset, prepare_affine_pair(before.normal, entry.normal)});
     }
+    draw.count = static_cast<u32>(blends.matrices.size()) - draw.first;
     if (draw.previousEntry == kNoEntry) continue;
     blends.differs =
         blends.differs || previous.entries[draw.previousEntry].projection != entry.projection ||
         std::any_of(
             blends.matrices.begin() + draw.first, blends.matrices.end(),
-            [](const MatrixBlend& blend) { return Moves(blend.position) || Moves(blend.normal); });
+            [](const MatrixBlend& blend) { return blend.pair.valid && !blend.pair.identical; });
   }
 }
 

@@ -279,12 +279,15 @@ UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset,
   InterpolatedUniformLayout layout{
       .block = bytes,
       .slot = info.indexedMtx ? std::min(g_gxState.currentPnMtx, 9u) : 0,
-      .indexed = (info.vtxAttrsUsed >> GX_VA_PNMTXIDX & 1) != 0};
+      .indexed = (info.vtxAttrsUsed >> GX_VA_PNMTXIDX & 1) != 0,
+      .projecting = info.projectingMtxs};
   VisitUniformMembers(info, std::span<const ColorChannelConfig, 4>(g_gxState.colorChannelConfig),
                       [&](UniformMember member, u32 index) {
                         if (member == UniformMember::Projection) layout.projection = out.Position();
                         if (member == UniformMember::PosMatrices) layout.positions = out.Position();
                         if (member == UniformMember::NrmMatrices) layout.normals = out.Position();
+                        if (member == UniformMember::PostMatrices)
+                          layout.postMatrices = out.Position();
                         PutMember(out, member, index, info, header);
                       });
   g_gxState.stateDirty = false;

@@ -136,27 +136,43 @@ void AddChannels(const ShaderConfig& config, ShaderInfo& info) {
   }
 }
 
+// Flat coordinates of positions are left out: they only scroll, and may start again from 0 with a
+// jump.
+bool ProjectsShape(const TcgConfig& tcg) {
+  return tcg.src == GX_TG_POS ? tcg.type == GX_TG_MTX3x4
+                              : IsMatrixTexGen(tcg) && tcg.src <= GX_TG_TANGENT;
+}
+
 void AddMatrices(const ShaderConfig& config, ShaderInfo& info) {
-  u32 needed = 0;  // by matrix id
+  u32 needed = 0;  // by matrix id, as the next
+  u32 projecting = 0;
   bool all = false;
   for (u32 n = 0; n < kMaxTexGens; ++n) {
     const TcgConfig& tcg = config.tcgs[n];
     if ((info.texCoordsUsed & Bit(n)) == 0) continue;
     if ((config.flags & kShaderDualTex) != 0) {
-      if (const auto slot = PostMatrixSlot(tcg)) info.ptTexMtxsUsed |= Bit(*slot);
+      if (const auto slot = PostMatrixSlot(tcg)) {
+        info.ptTexMtxsUsed |= Bit(*slot);
+        if (ProjectsShape(tcg)) info.projectingMtxs |= Bit(20 + *slot);
+      }
     }
     if (!IsMatrixTexGen(tcg)) continue;
     if (IsPresent(config, GX_VA_TEX0MTXIDX + n)) {
       all = true;
+      if (ProjectsShape(tcg)) projecting |= 0xFFC00;
     } else if (const auto id = TexMatrixId(tcg)) {
       needed |= 1u << *id;
+      if (ProjectsShape(tcg)) projecting |= 1u << *id;
     }
   }
 
   info.indexedMtx = IsPresent(config, GX_VA_PNMTXIDX) || all;
   info.posMtxSlot.fill(kNoMatrixSlot);
   const auto addPosition = [&](u8 id) {
-    if (id != kCurrentMatrix) info.posMtxSlot[id] = info.posMtxCount;
+    if (id != kCurrentMatrix) {
+      info.posMtxSlot[id] = info.posMtxCount;
+      if (projecting & 1u << id) info.projectingMtxs |= Bit(info.posMtxCount);
+    }
     info.posMtxList[info.posMtxCount++] = id;
   };
   if (info.indexedMtx) {

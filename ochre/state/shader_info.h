@@ -40,6 +40,9 @@ struct ShaderInfo {
   std::array<u8, 20> posMtxList{};
   std::array<u8, 20> posMtxSlot{};
   std::array<u8, 10> nrmMtxList{};
+  // Matrices that project the draw's shape into a texture, as reflections do, so they move with the
+  // view. Bits 0-19: places in `posMtxList`, from 20: the matrices of ptTexMtxsUsed.
+  u64 projectingMtxs = 0;
   u8 posMtxCount = 0;
   u8 nrmMtxCount = 0;
   bool indexedMtx = false;  // all ten position slots are there, so vertices may choose

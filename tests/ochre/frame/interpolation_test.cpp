@@ -2,12 +2,15 @@
 #include <SDL3/SDL_timer.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
+#include "gx/gx_texture.h"
 #include "platform/precise_sleep.h"
 #include "tests/ochre/support/command_bytes.h"
 #include "tests/ochre/support/test_renderer.h"
+#include "tests/ochre/support/textured_commands.h"
 
 namespace {
 
@@ -68,6 +71,19 @@ void AwaitPresents(u64 count) {
   EXPECT_EQ(ochre_get_present_count(), count);
 }
 
+// The window system takes its time to copy what was presented.
+Picture AwaitWindow(TestRenderer& renderer, const Picture& shown, bool same) {
+  const auto equal = [](const Color& a, const Color& b) {
+    return a.r == b.r && a.g == b.g && a.b == b.b;
+  };
+  Picture window = renderer.Window();
+  for (int i = 0; i < 50 && std::ranges::equal(window.pixels, shown.pixels, equal) != same; ++i) {
+    SDL_Delay(10);
+    window = renderer.Window();
+  }
+  return window;
+}
+
 // What the window shows between the two frames, and then.
 struct Shown {
   Picture between;
@@ -78,6 +94,7 @@ Shown Render(TestRenderer& renderer, const CommandBytes& before, const CommandBy
   u64 presents = ochre_get_present_count();
   renderer.Render(before);
   AwaitPresents(presents += 2);
+  const Picture first = AwaitWindow(renderer, renderer.Shown(), true);
   // Time enough to look at the first picture, also on a busy machine.
   constexpr u64 kMilli = 1'000'000;
   ochre_set_present_schedule(static_cast<u64>(platform::SteadyNanos()) + 50 * kMilli,
@@ -87,11 +104,9 @@ Shown Render(TestRenderer& renderer, const CommandBytes& before, const CommandBy
   renderer.EndFrame();
   ochre_set_present_schedule(0, 0);
   AwaitPresents(presents += 1);
-  SDL_Delay(50);  // the window system copies it
-  Shown shown{.between = renderer.Window()};
+  Shown shown{.between = AwaitWindow(renderer, first, false)};
   AwaitPresents(presents + 1);
-  SDL_Delay(50);
-  shown.after = renderer.Window();
+  shown.after = AwaitWindow(renderer, renderer.Shown(), true);
   return shown;
 }
 
@@ -133,6 +148,53 @@ TEST(Interpolation, ShowsWhatMovesHalfWay) {
     EXPECT_NEAR(middle->y, c.between.y, 1) << c.name;
   }
   ochre_set_frame_interpolation_fps(0);
+}
+
+// A wall that shows a texture as a mirror shows the room: by where its points are in the picture.
+CommandBytes ReflectionFrom(f32 turn) {
+  constexpr f32 kAcross = 1.6084f, kDown = 2.1442f;
+  constexpr u32 kProjectedFromPosition = 1 << 1 | 1 << 2, kMatrix = 30;
+  const f32 c = std::cos(turn), s = std::sin(turn);
+  CommandBytes commands;
+  test::TexturedState(commands)
+      .Xf(0x1020, {0x3FCDDF67, 0, 0x40093F9A, 0, 0xBC010204, 0xBF010204, 0})
+      .Xf(0x1040, {kProjectedFromPosition})
+      .Xf(0x1018, {kMatrix << 6})
+      .Cp(0x30, kMatrix << 6)
+      .XfFloats(0, {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0})
+      .XfFloats(kMatrix * 4, {(kAcross * c + s) / 2, 0, (kAcross * s - c) / 2, 0,  //
+                              s / 2, -kDown / 2, -c / 2, 0,                        //
+                              s, 0, -c, 0});
+  commands.Bp(0x30, 7).Bp(0x31, 3).Draw(GX_QUADS, GX_VTXFMT0, 4);
+  for (const Point& p : {Point{-3, -2}, {3, -2}, {3, 2}, {-3, 2}})
+    commands.FlatVertex(p.x, p.y, -10, ~0u).F32(0).F32(0);
+  return commands;
+}
+
+TEST(Interpolation, ReflectionsStayWithTheirObjects) {
+  // Dark left, bright right.
+  std::array<u8, 32> texels{};
+  for (u32 i = 0; i < texels.size(); ++i) texels[i] = i % 8 < 4 ? 85 : 255;
+  TestRenderer renderer({.overlap = true});
+  ochre_set_frame_interpolation_fps(120);
+  GXBindRawTextureMemory(0, texels.data(), 8, 4, GX_TF_I8, 0);
+  const Shown shown = Render(renderer, ReflectionFrom(0), ReflectionFrom(0.25f));
+  ochre_set_frame_interpolation_fps(0);
+  test::Show(shown.between, "between reflections");
+  test::Show(shown.after, "after reflections");
+  constexpr Color kBright{255, 255, 255, 255}, kNothing{0, 0, 0, 255};
+  const struct {
+    u32 x;
+    Color between, after;
+  } pixels[] = {
+      {317, {85, 85, 85, 255}, {85, 85, 85, 255}},
+      {323, kBright, kBright},   // the texture's middle is the picture's, whatever the view
+      {380, kBright, kNothing},  // while the wall moves
+      {430, kNothing, kNothing}};
+  for (const auto& [x, between, after] : pixels) {
+    EXPECT_EQ(shown.between.At(x, 264), between) << x;
+    EXPECT_EQ(shown.after.At(x, 264), after) << x;
+  }
 }
 
 // Every frame draws over what the one before left, so anything drawn twice would stay visible.
