@@ -2,6 +2,7 @@
 
 #include <SDL3/SDL_dialog.h>
 #include <SDL3/SDL_events.h>
+#include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
 #include <SDL3/SDL_messagebox.h>
 #include <SDL3/SDL_timer.h>
@@ -74,6 +75,8 @@ bool Ask(const std::string& caption, const std::string& text) {
 }
 
 bool ShowBoxHere(const std::string& task, const std::string& caption, const std::string& text) {
+  // SDL would rather ask zenity where that is installed, a program that outlives an interrupt.
+  SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, "x11,wayland", SDL_HINT_OVERRIDE);
   if (task == kQuestion) return Ask(caption, text);
   return SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, caption.c_str(), text.c_str(), nullptr);
 }

@@ -270,6 +270,7 @@ TEST_F(GuestTime, AYieldingThreadGetsItsAlarm) {
 }
 
 TEST_F(GuestTime, AnIdleGameSleepsButMissesNothing) {
+  const s64 start = platform::SteadyNanos();
   AddAlarm(0, kTicksPerSecond / 10);
   AddAlarm(1, kTicksPerSecond / 2);
   RetracesAgo(0);
@@ -279,7 +280,6 @@ TEST_F(GuestTime, AnIdleGameSleepsButMissesNothing) {
     return s64{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
   };
   const s64 used = processorTime();
-  const s64 start = platform::SteadyNanos();
   const s64 firstRetrace = g_vi.lastRetrace;
   s64 firstAlarm = 0;
   s64 leastDelay = 1'000'000'000;
