@@ -17,6 +17,8 @@ inline constexpr u32 kSelectionWanted = 0x8067E4F4;
 inline constexpr u32 kReadyPriorities = 0x8067E4F8;  // the top bit is priority 0
 inline constexpr u32 kRetraceCount = 0x8067E754;
 
+inline constexpr u32 kTicksPerMillisecond = 60750;  // of the system time
+
 // ---- The game's own places
 
 inline constexpr u32 kMainThread = 0x8060B418;

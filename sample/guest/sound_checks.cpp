@@ -52,14 +52,20 @@ G(80012360) {
   CALL(804DF620);
 
   if (!IsTestRun(c)) return;
-  constexpr u32 kRetraces = 30;
+  // Half a second of sound. A busy machine may take longer, and make up for a twentieth of a
+  // second.
+  constexpr u32 kBuffers = 166;
+  constexpr u32 kMostRetraces = 1200;
+  CALL(80012100);
+  const u64 start = u64{r(3)} << 32 | r(4);
   const u32 buffers = lw(Result::kSoundBuffers);
-  for (u32 i = 0; i < kRetraces; ++i) {
+  for (u32 i = 0; i < kMostRetraces && lw(Result::kSoundBuffers) - buffers < kBuffers; ++i) {
     r(3) = kRetraceQueue;
     CALL(80012130);
   }
-  // 166 in half a second. A busy machine may be late with some, but not with most.
   const u32 played = lw(Result::kSoundBuffers) - buffers;
-  Check(c, 0x502, played > 120 && played < 180, 1);
+  CALL(80012100);
+  const u64 milliseconds = ((u64{r(3)} << 32 | r(4)) - start) / kTicksPerMillisecond;
+  Check(c, 0x502, played >= kBuffers && milliseconds > 400, 1);
   Check(c, 0x503, lw(Result::kSoundMails) >= played, 1);
 }

@@ -14,7 +14,6 @@ constexpr u32 kPriority = 16;
 constexpr u32 kTurns = 500;  // of each of the two threads
 constexpr u32 kShortThreads = 100;
 
-constexpr u32 kTicksPerMillisecond = 60750;
 constexpr u32 kOneShotAlarm = 0x80622000;
 constexpr u32 kPeriodicAlarm = 0x80622040;
 constexpr u32 kAlarmQueue = kWaitQueues + 8;
