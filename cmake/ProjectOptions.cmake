@@ -14,10 +14,6 @@ endif()
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
-# At a fixed address nothing needs relocating when a program starts. The line alone would reach no linker.
-include(CheckPIESupported)
-check_pie_supported()
-set(CMAKE_POSITION_INDEPENDENT_CODE OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 option(UNDEFINED_CHECKS "Stop at the first undefined behaviour (UBSan)" OFF)
