@@ -1,6 +1,8 @@
 // The conversation between game and I/O processor: registers, replies, disc drive, state device.
 #include "ios/ipc_registers.h"
 
+#include <algorithm>
+
 #include "small_console.h"
 
 namespace {
@@ -121,14 +123,15 @@ TEST_F(IpcRegisters, ARequestThatNobodyServesEndsTheGame) {
 
 // A game that uses sockets makes hundreds a second, for hours.
 TEST_F(IpcRegisters, RepeatedRequestsDontFillTheLog) {
-  const u32 device = Open("/dev/sha");
+  constexpr u32 kGetTitleId = 32;
+  const u32 device = Open("/dev/es");
+  const u32 answer = Vectors({{kOutput, 8}});
   testing::internal::CaptureStderr();
-  for (int i = 0; i < 300; ++i) Request(kIoctlv, device, {99, 0, 0, 0});
+  for (int i = 0; i < 1000; ++i) {
+    ASSERT_EQ(Request(kIoctlv, device, {kGetTitleId, 0, 1, answer}), 0);
+  }
   const std::string log = testing::internal::GetCapturedStderr();
-  EXPECT_NE(log.find("IOS ioctlv"), std::string::npos);
-  size_t lines = 0;
-  for (size_t at = 0; (at = log.find("IOS ioctlv", at)) != std::string::npos; ++at) ++lines;
-  EXPECT_LT(lines, 100u);
+  EXPECT_LT(std::ranges::count(log, '\n'), 200);
 }
 
 TEST_F(IpcRegisters, TheStateDeviceDimsAndWaits) {

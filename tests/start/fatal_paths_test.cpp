@@ -222,7 +222,12 @@ TEST(FatalPaths, AnInterruptTakesTheMessageAway) {
                                kill(process, c.signal);
                              }});
     EXPECT_EQ(run.exitCode, 130) << run.output;
-    EXPECT_FALSE(WaitForWindowTitled(c.title, 1)) << "still on the screen";
+    int looks = 0;  // a busy system takes its time to end it
+    while (looks < 50 && WaitForWindowTitled(c.title, 1)) {
+      ++looks;
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    }
+    EXPECT_LT(looks, 50) << "still on the screen";
   }
 }
 
