@@ -42,6 +42,7 @@ constexpr u32 kCompilesPerFrameWithoutWorkers = 5;
 struct CachedPipeline {
   wgpu::RenderPipeline pipeline;
   u32 firstFrame;
+  bool useNoted = false;
 };
 
 struct PendingPipeline {
@@ -144,8 +145,7 @@ bool Settled(u64 id) {
          !g_registry.pending.contains(id);
 }
 
-// --- Compiling
-// -------------------------------------------------------------------------------------
+// --- Compiling -----------------------------------------------------------------------------------
 
 void FinishPrewarm() {
   if (g_stats.queuedPipelines != 0 || !g_registry.prewarming.exchange(false)) return;
@@ -216,8 +216,7 @@ u32 WorkerCount() {
   }
 }
 
-// --- Requests
-// --------------------------------------------------------------------------------------
+// --- Requests ------------------------------------------------------------------------------------
 
 struct Request {
   ShaderType type;
@@ -273,8 +272,14 @@ u64 find_pipeline_impl(Request request) {
   if (const auto entry = r.compiled.find(id); entry != r.compiled.end()) {
     const bool earlier = !request.prewarm && request.frame < entry->second.firstFrame;
     if (earlier) entry->second.firstFrame = request.frame;
+    // Once in a run is enough, and some are asked for in every frame.
+    const bool firstUse = !request.prewarm && !std::exchange(entry->second.useNoted, true);
     lock.unlock();
-    earlier ? Remember(request) : NoteUse(request);
+    if (earlier) {
+      Remember(request);
+    } else if (firstUse) {
+      NoteUse(request);
+    }
     return id;
   }
 

@@ -118,6 +118,10 @@ TEST_F(Registry, ClearPipelinesAreReadyAtOnceDuringAFrame) {
   const u64 id = find_pipeline(ShaderType::Clear, clear::PipelineConfig{}, Create(7));
   EXPECT_TRUE(Ready(id));
   EXPECT_EQ(Inline(), std::vector<u32>{7});
+  g_writes.clear();
+  for (int frame = 0; frame < 5; ++frame)
+    find_pipeline(ShaderType::Clear, clear::PipelineConfig{}, Create(7));
+  EXPECT_LE(g_writes.size(), 1u) << "each frame asks, but the store need hear it only once";
   end_pipeline_frame();
 }
 
