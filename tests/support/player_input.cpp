@@ -17,6 +17,13 @@ PlayerInput::PlayerInput(const std::string& title, int seconds) : display_(XOpen
     if (window_) XGetWindowAttributes(display_, window_, &attributes);
   }
   if (attributes.map_state != IsViewable) throw std::runtime_error("no window is called " + title);
+  // A game that ended at the press of a key took the player along before the release.
+  char held[32];
+  XQueryKeymap(display_, held);
+  for (unsigned key = 0; key < 8 * sizeof held; ++key) {
+    if (held[key / 8] >> key % 8 & 1) XTestFakeKeyEvent(display_, key, False, CurrentTime);
+  }
+  XSync(display_, False);
 }
 
 PlayerInput::~PlayerInput() { XCloseDisplay(display_); }
