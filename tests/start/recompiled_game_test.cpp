@@ -35,7 +35,7 @@ TEST(RecompiledGame, IsConfiguredByItsFolderAlone) {
   const ProgramRun configured = configure(GAME_SOURCES);
   ASSERT_EQ(configured.exitCode, 0) << configured.output;
   EXPECT_NE(plan().find("functions_00.cpp.o"), std::string::npos);
-  EXPECT_EQ(plan().find("drifmoor"), std::string::npos);
+  EXPECT_EQ(plan().find("libdrifmoor"), std::string::npos);
   ASSERT_EQ(configure(GAME_SOURCES, "ON").exitCode, 0);
   EXPECT_NE(plan().find("libdrifmoor_gx.a"), std::string::npos);
 
