@@ -2,18 +2,23 @@
 
 #include <xxhash.h>
 
+#include <chrono>
 #include <filesystem>
+#include <map>
+#include <memory>
 #include <set>
 #include <utility>
+#include <vector>
 
 #include "ochre/core/config.h"
 #include "ochre/core/log.h"
+#include "ochre/core/render_target.h"
 #include "ochre/replacement/dds_file.h"
+#include "ochre/replacement/pack_loader.h"
 #include "ochre/replacement/texture_name.h"
 #include "ochre/replacement/texture_pack.h"
 #include "ochre/texture/texture_budget.h"
 #include "ochre/texture/texture_decode.h"
-#include "ochre/texture/texture_factory.h"
 
 namespace fs = std::filesystem;
 
@@ -28,9 +33,14 @@ struct State {
   TexturePack pack;
   fs::path dumpRoot;  // empty: nothing is dumped
   TextureBudget<RuntimeTextureKey> loaded{kCacheBytes};
+  PackLoader loader;
+  // Textures of the game that show until their replacement is there; null: nobody uses it any more.
+  std::map<RuntimeTextureKey, std::vector<std::weak_ptr<TextureRef>>> standIns;
   std::set<RuntimeTextureKey> failed;  // never tried again
   std::set<RuntimeTextureKey> misses;  // dumped, if that is wanted
   bool warnedOfBudget = false;
+  u32 waitedInFrame = 0;
+  std::chrono::steady_clock::time_point waitEnd;
 };
 // Null while replacements are off.
 State* s_state = nullptr;
@@ -52,17 +62,13 @@ RuntimeTextureKey KeyOf(const TextureShape& shape, ArrayRef<u8> firstLevel) {
           .format = shape.format};
 }
 
-TexturePtr Load(State& state, const RuntimeTextureKey& key, const fs::path& path) {
-  const std::optional<ConvertedTexture> image = load_replacement(path);
-  if (!image) {
-    state.failed.insert(key);
-    return nullptr;
+void Keep(State& state, const LoadedPicture& picture) {
+  const auto standIns = state.standIns.extract(picture.key);
+  if (picture.texture == nullptr) {
+    state.failed.insert(picture.key);
+    return;
   }
-  const TexturePtr texture =
-      new_host_texture_2d(image->width, image->height, image->mipCount, image->format,
-                          fmt::format("TextureReplacement {}", format_replacement_filename(key)));
-  texture->isReplacement = true;
-  if (!state.loaded.Add(key, texture, image->data.size())) {
+  if (!state.loaded.Add(picture.key, picture.texture, picture.bytes)) {
     if (!state.warnedOfBudget) {
       Log.report(OCHRE_LOG_WARNING,
                  "texture_replacement: the textures in use fill {} MiB; the game's own ones are "
@@ -70,10 +76,25 @@ TexturePtr Load(State& state, const RuntimeTextureKey& key, const fs::path& path
                  kCacheBytes >> 20);
     }
     state.warnedOfBudget = true;
-    return nullptr;
+    return;
   }
-  write_texture(*texture, image->data);
-  return texture;
+  for (const std::weak_ptr<TextureRef>& standIn : standIns.mapped()) {
+    if (const TexturePtr texture = standIn.lock()) {
+      texture->dropped = true;  // the next draw asks anew
+      ++g_droppedTextures;
+    }
+  }
+}
+
+// Small pictures are there at once. All that a frame asks for share the wait.
+void WaitALittle(State& state) {
+  constexpr std::chrono::milliseconds kWaitPerFrame{4};
+  if (const u32 frame = current_frame(); state.waitedInFrame != frame) {
+    state.waitedInFrame = frame;
+    state.waitEnd = std::chrono::steady_clock::now() + kWaitPerFrame;
+  }
+  state.loader.WaitUntil(state.waitEnd);
+  apply_loaded();
 }
 
 // As RGBA8, which every editor opens.
@@ -101,21 +122,37 @@ void initialize() {
 
 void shutdown() { delete std::exchange(s_state, nullptr); }
 
-TexturePtr find_replacement(const TextureShape& shape, ArrayRef<u8> texels) {
-  if (s_state == nullptr) return nullptr;
+TexturePtr find_or_make(const TextureShape& shape, ArrayRef<u8> texels,
+                        const std::function<TexturePtr()>& make) {
+  if (s_state == nullptr) return make();
   State& state = *s_state;
-  if (state.pack.size() == 0 && state.dumpRoot.empty()) return nullptr;
+  if (state.pack.size() == 0 && state.dumpRoot.empty()) return make();
   const std::optional<TileLayout> tile = tile_layout(shape.format);
   const u64 size = tile ? level_bytes(*tile, shape.width, shape.height) : 0;
-  if (size == 0 || texels.size() < size) return nullptr;
+  if (size == 0 || texels.size() < size) return make();
   const ArrayRef<u8> firstLevel = texels.first(size);
   const RuntimeTextureKey key = KeyOf(shape, firstLevel);
-  if (const fs::path* path = state.pack.find_replacement_path(key)) {
-    if (TexturePtr known = state.loaded.Find(key)) return known;
-    return state.failed.contains(key) ? nullptr : Load(state, key, *path);
+  const fs::path* path = state.pack.find_replacement_path(key);
+  if (path == nullptr) {
+    if (!state.dumpRoot.empty() && state.misses.insert(key).second) Dump(state, key, firstLevel);
+    return make();
   }
-  if (!state.dumpRoot.empty() && state.misses.insert(key).second) Dump(state, key, firstLevel);
-  return nullptr;
+  if (TexturePtr known = state.loaded.Find(key)) return known;
+  if (state.failed.contains(key)) return make();
+  if (state.standIns.try_emplace(key).second) {
+    state.loader.Add(key, *path);
+    WaitALittle(state);
+    if (TexturePtr known = state.loaded.Find(key)) return known;
+  }
+  TexturePtr texture = make();
+  const auto waiting = state.standIns.find(key);
+  if (waiting != state.standIns.end()) waiting->second.push_back(texture);
+  return texture;
+}
+
+void apply_loaded() {
+  if (s_state == nullptr) return;
+  for (const LoadedPicture& picture : s_state->loader.Take()) Keep(*s_state, picture);
 }
 
 }  // namespace ochre::gfx::texture_replacement

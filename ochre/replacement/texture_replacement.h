@@ -2,12 +2,15 @@
 //
 // When the option is on, the files below "texture_replacements" in the configuration folder are
 // listed once at start; their names say which texture each replaces. The first draw that samples
-// such a texture loads the file. With dumps on, every texture without a file is written once to
-// "texture_dumps" in the cache folder, under the name that its replacement needs.
+// such a texture has the file loaded; until it is, the game's own texture shows. With dumps on,
+// every texture without a file is written once to "texture_dumps" in the cache folder, under the
+// name that its replacement needs.
 //
 // Colour-indexed textures go by their indices alone: the palette's part of the name is zero, or
 // "$". Decoding thread with the GPU mutex.
 #pragma once
+
+#include <functional>
 
 #include "ochre/texture/byte_buffer.h"
 #include "ochre/texture/texture_object.h"
@@ -18,7 +21,12 @@ namespace ochre::gfx::texture_replacement {
 void initialize();  // renderer start, with the device
 void shutdown();
 
-// `texels`: the game's, from the largest level on. Null: the game's own texture is to be used.
-TexturePtr find_replacement(const TextureShape& shape, ArrayRef<u8> texels);
+// The replacement when it is there; else what `make` gives, which may give way to it later.
+// `texels`: the game's, from the largest level on.
+TexturePtr find_or_make(const TextureShape& shape, ArrayRef<u8> texels,
+                        const std::function<TexturePtr()>& make);
+
+// Shows what has been loaded. Before each draw.
+void apply_loaded();
 
 }  // namespace ochre::gfx::texture_replacement

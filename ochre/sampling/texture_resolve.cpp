@@ -121,8 +121,8 @@ TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& ke
     if (TexturePtr known = cache.Lookup(key, source.bytes, source.generation)) return known;
   }
   std::vector<u8> snapshot(source.bytes.begin(), source.bytes.end());
-  TexturePtr texture = gfx::texture_replacement::find_replacement(key.shape, snapshot);
-  if (texture == nullptr) texture = make(ArrayRef<u8>(snapshot));
+  TexturePtr texture = gfx::texture_replacement::find_or_make(
+      key.shape, snapshot, [&] { return make(ArrayRef<u8>(snapshot)); });
   if (texture != nullptr) cache.Store(key, std::move(snapshot), source.generation, texture);
   return texture;
 }
@@ -200,6 +200,7 @@ TexturePtr Resolve(const GXTexObj_& object) {
 
 void resolve_sampled_textures(const ShaderInfo& info) {
   const producer_profile::Scope scope(producer_profile::Stage::Textures);
+  gfx::texture_replacement::apply_loaded();
   gfx::texture_upscale::apply_completed();
   Caches& caches = TextureCaches();
   for (u32 map = 0; map < kTexMapCount; ++map) {

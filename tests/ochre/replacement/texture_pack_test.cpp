@@ -1,6 +1,7 @@
 // A player's pictures in place of the game's textures, from the folder to the screen.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <vector>
 
@@ -29,35 +30,53 @@ void WriteImage(const fs::path& file, u32 size, Color color) {
   ASSERT_TRUE(dds::write_rgba8_dds(file, size, size, pixels));
 }
 
-// Textures of one grey each, side by side, the last at half its size; what the frame shows of them.
-std::vector<Color> DrawGreys(const std::string& folder, const std::vector<u8>& greys) {
-  constexpr u32 kSize = 32;
-  test::TestRenderer renderer({.folder = folder, .textureReplacements = true});
-  std::vector<std::vector<u8>> memory;
-  CommandBytes state;
-  renderer.BeginFrame();
-  renderer.Decode(test::TexturedState(state));
-  for (const u8 grey : greys) {
-    const f32 left = static_cast<f32>(kSize * memory.size());
-    memory.emplace_back(kSize * kSize, grey);
-    GXBindRawTextureMemory(0, memory.back().data(), kSize, kSize, GX_TF_I8, 0);
-    CommandBytes draw;
-    renderer.Decode(test::TexturedRectangle(draw, left, 0, kSize, kSize,
-                                            memory.size() == greys.size() ? 0.5f : 1));
+constexpr u32 kSize = 32;
+
+// Textures of one grey each, side by side, the last at half its size.
+class Greys {
+ public:
+  Greys(const std::string& folder, const std::vector<u8>& greys)
+      : renderer_({.folder = folder, .textureReplacements = true}) {
+    for (const u8 grey : greys) memory_.emplace_back(kSize * kSize, grey);
   }
-  renderer.EndFrame();
-  const test::Picture picture = renderer.FrameBuffer();
-  std::vector<Color> shown;
-  for (u32 i = 0; i < greys.size(); ++i) shown.push_back(picture.At(kSize * i + 8, 8));
-  return shown;
-}
+
+  // What the frame shows of them.
+  std::vector<Color> Draw() {
+    CommandBytes state;
+    renderer_.BeginFrame();
+    renderer_.Decode(test::TexturedState(state));
+    for (u32 i = 0; i < memory_.size(); ++i) {
+      GXBindRawTextureMemory(0, memory_[i].data(), kSize, kSize, GX_TF_I8, 0);
+      CommandBytes draw;
+      renderer_.Decode(test::TexturedRectangle(draw, static_cast<f32>(kSize * i), 0, kSize, kSize,
+                                               i + 1 == memory_.size() ? 0.5f : 1));
+    }
+    renderer_.EndFrame();
+    const test::Picture picture = renderer_.FrameBuffer();
+    std::vector<Color> shown;
+    for (u32 i = 0; i < memory_.size(); ++i) shown.push_back(picture.At(kSize * i + 8, 8));
+    return shown;
+  }
+
+  // Until the files have been read.
+  std::vector<Color> DrawUntil(const std::vector<Color>& wanted) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    std::vector<Color> shown = Draw();
+    while (shown != wanted && std::chrono::steady_clock::now() < end) shown = Draw();
+    return shown;
+  }
+
+ private:
+  test::TestRenderer renderer_;
+  std::vector<std::vector<u8>> memory_;
+};
 
 TEST(TexturePack, ADumpedTexturePaintedOverShowsAtTheNextStart) {
   const TemporaryFolder folder;
   const fs::path dumps = folder / "texture_dumps", pack = folder / "texture_replacements";
   const std::vector<u8> greys{10, 20, 30};
   const std::vector<Color> original{{10, 10, 10, 10}, {20, 20, 20, 20}, {30, 30, 30, 30}};
-  EXPECT_EQ(DrawGreys(folder.Path(), greys), original);
+  EXPECT_EQ(Greys(folder.Path(), greys).Draw(), original);
 
   // In the order of the greys.
   std::vector<fs::path> names(greys.size());
@@ -72,7 +91,16 @@ TEST(TexturePack, ADumpedTexturePaintedOverShowsAtTheNextStart) {
   WriteImage(pack / (names[2].stem().string() + "_mip1.dds"), 16, kGreen);
   WriteImage(pack / (names[2].stem().string() + "_mip2.dds"), 16, kRed);  // should have 8
   fs::create_directory_symlink(pack, pack / "deep" / "again");
-  EXPECT_EQ(DrawGreys(folder.Path(), greys), (std::vector<Color>{kRed, original[1], kGreen}));
+  const std::vector<Color> painted{kRed, original[1], kGreen};
+  EXPECT_EQ(Greys(folder.Path(), greys).DrawUntil(painted), painted);
+
+  // A large picture holds nothing up: the game's own shows until it is read.
+  fs::remove(pack / names[1]);  // dumps never overwrite
+  WriteImage(pack / names[1], 4096, kWhite);
+  Greys large(folder.Path(), greys);
+  EXPECT_EQ(large.Draw()[1], original[1]);
+  const std::vector<Color> all{kRed, kWhite, kGreen};
+  EXPECT_EQ(large.DrawUntil(all), all);
 }
 
 TEST(TextureBudget, DropsWhatWasNotSampledForLongest) {

@@ -1,0 +1,55 @@
+// Reads the pictures of a texture pack and uploads them beside the game: a large one takes most of
+// a second.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <filesystem>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "ochre/replacement/texture_name.h"
+#include "ochre/texture/texture_ref.h"
+
+namespace ochre::gfx::texture_replacement {
+
+struct LoadedPicture {
+  RuntimeTextureKey key;
+  TexturePtr texture;  // null: the file can't be used
+  u64 bytes = 0;
+};
+
+class PackLoader {
+ public:
+  PackLoader();
+  ~PackLoader();  // waits for the files at hand, drops the others
+
+  void Add(const RuntimeTextureKey& key, const std::filesystem::path& path);
+  // What has become ready since the last call. Costs nothing while nothing has.
+  std::vector<LoadedPicture> Take();
+  // Until all is ready, or the time has come.
+  void WaitUntil(std::chrono::steady_clock::time_point deadline);
+
+ private:
+  struct Job {
+    RuntimeTextureKey key;
+    std::filesystem::path path;
+  };
+  void Work();
+
+  std::atomic<bool> anyReady_{false};
+  std::mutex mutex_;
+  std::condition_variable wake_, idle_;
+  // Under mutex_:
+  std::deque<Job> jobs_;
+  std::vector<LoadedPicture> ready_;
+  size_t unfinished_ = 0;
+  bool stop_ = false;
+
+  std::vector<std::thread> threads_;
+};
+
+}  // namespace ochre::gfx::texture_replacement
