@@ -3,6 +3,8 @@
 #include "ochre/copy/display_copy.h"
 
 #include <algorithm>
+#include <chrono>
+#include <future>
 #include <unordered_map>
 
 #include "gx/gx_copy.h"
@@ -13,16 +15,24 @@
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/texture/texture_factory.h"
+#include "platform/thread.h"
 
 namespace ochre::gx {
 namespace {
 
+struct CopyTarget {
+  gfx::TexturePtr texture;
+  wgpu::BindGroup bindGroup;  // for the copy pipeline
+
+  bool HasSize(gfx::Size size) const {
+    return texture != nullptr && gfx::Size{texture->width, texture->height} == size;
+  }
+};
+
 // The framebuffer copy that is shown.
 struct DisplayCopySource {
-  gfx::TexturePtr texture;
-  wgpu::BindGroup copyBindGroup;  // for the copy pipeline; made when the texture is first shown
-  u32 width = 0;
-  u32 height = 0;
+  CopyTarget target;
+  std::shared_future<CopyTarget> next;  // of another size; may still be in the making
 };
 // Never destroyed: the GPU library may be gone when the process ends.
 DisplayCopySource& g_shown = *new DisplayCopySource;
@@ -35,16 +45,43 @@ std::unordered_map<const void*, DisplayCopySource>& TrackedDisplayCopies() {
 
 // Shows g_shown from now on.
 void ShowCopy() {
-  DisplayCopySource& source = g_shown;
-  const gfx::TexturePtr& texture = source.texture;
+  const auto& [texture, bindGroup] = g_shown.target;
   if (texture == nullptr) return;
-  if (!source.copyBindGroup) {
-    source.copyBindGroup =
-        webgpu::create_copy_bind_group(texture->view, webgpu::present_source().sampler);
-  }
-  webgpu::set_present_source_override(source.copyBindGroup, texture->texture,
+  webgpu::set_present_source_override(bindGroup, texture->texture,
                                       {texture->width, texture->height, texture->depth},
                                       texture->format);
+}
+
+CopyTarget MakeTarget(gfx::Size size, const wgpu::Sampler& sampler) {
+  const gfx::TexturePtr texture =
+      gfx::new_render_texture(size.width, size.height, GX_TF_RGBA8, "Display Copy");
+  return {texture, webgpu::create_copy_bind_group(texture->view, sampler)};
+}
+
+// Sees to it that g_shown has a texture, and soon one of this size.
+void FollowSize(gfx::Size size) {
+  auto& [target, next] = g_shown;
+  if (target.HasSize(size)) return;
+  const wgpu::Sampler sampler = webgpu::present_source().sampler;
+  if (target.texture == nullptr || !webgpu::draws_in_software()) {
+    target = MakeTarget(size, sampler);
+    return;
+  }
+  // A driver without a graphics card makes textures only between two pictures. The game would be
+  // heard to wait, so the old size serves for some frames more.
+  if (next.valid()) {
+    if (next.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    const CopyTarget made = next.get();
+    next = {};
+    if (made.HasSize(size)) {
+      target = made;
+      return;
+    }
+  }
+  next = std::async(std::launch::async, [size, sampler] {
+           platform::NameCurrentThread("Ochre display copy");
+           return MakeTarget(size, sampler);
+         }).share();
 }
 
 // `lines`: only the first rows of the source; 0 = all.
@@ -63,14 +100,8 @@ void CopyDisplay(bool clear, u32 lines) {
   const gfx::Size size = current_render_scale().Apply(
       copyWidth, static_cast<u32>(std::max(copyHeight * rows / sourceHeight, u64{1})));
 
-  DisplayCopySource& target = g_shown;
-  if (target.texture == nullptr || gfx::Size{target.width, target.height} != size) {
-    target.texture = gfx::new_render_texture(size.width, size.height, GX_TF_RGBA8, "Display Copy");
-    target.copyBindGroup = nullptr;
-    target.width = size.width;
-    target.height = size.height;
-  }
-  request.target = target.texture;
+  FollowSize(size);
+  request.target = g_shown.target.texture;
   fill_clear(request, clear);
   std::array<u32, 3> taps = vertical_filter_taps();
   if (g_config.disableCopyFilter) taps = {0, taps[0] + taps[1] + taps[2], 0};
@@ -122,7 +153,7 @@ bool GXSelectTrackedDisplayCopy(const void* destination) {
   const ochre::RendererLock lock(ochre::renderer_gpu_mutex());
   const auto& copies = ochre::gx::TrackedDisplayCopies();
   const auto tracked = copies.find(destination);
-  if (tracked == copies.end() || tracked->second.texture == nullptr) return false;
+  if (tracked == copies.end() || tracked->second.target.texture == nullptr) return false;
   ochre::gx::g_shown = tracked->second;
   ochre::gx::ShowCopy();
   return true;
