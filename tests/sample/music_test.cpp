@@ -44,6 +44,7 @@ void Clear(u32 first, u32 end) {
 
 // To the song's first step, in a silent room.
 void Rewind() {
+  AxDspHle::JoinMixWorker();  // it may still write what is cleared here
   Clear(Sound::kNotes, Sound::kState);
   Clear(Sound::kNextList + 4, Sound::kReverbSend);
   Clear(Sound::kReverbSend, Sound::kEchoReturn + 3 * Sound::kFrameBytes);
