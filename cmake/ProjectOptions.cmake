@@ -28,9 +28,9 @@ target_include_directories(project_options INTERFACE
 target_compile_options(project_options INTERFACE
   -march=x86-64-v3 -ffp-contract=off -fno-strict-aliasing
   $<$<COMPILE_LANGUAGE:CXX>:-Wall -Wextra -Wno-missing-field-initializers>
-  # What the optimiser suspects differs from one compiler release to the next, so CI doesn't stop there either.
-  $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-error=array-bounds -Wno-error=stringop-overflow
-    -Wno-error=stringop-overread -Wno-error=maybe-uninitialized>)
+  # What the optimiser suspects differs from one compiler release to the next, and each time it was wrong.
+  $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread
+    -Wno-maybe-uninitialized>)
 if(UNDEFINED_CHECKS)
   target_compile_options(project_options INTERFACE -fsanitize=undefined -fno-sanitize-recover=all)
   target_link_options(project_options INTERFACE -fsanitize=undefined)

@@ -141,10 +141,10 @@ TEST(GxGpuThreadDeathTest, StartsWithTheFirstBurst) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(
       {
-        const bool handled = GxGpuThread::QueueInvalidate(2, 32);
+        const bool left = GxGpuThread::QueueInvalidate(2, 32);
         const bool early = !TakeDecoded().empty();
         Submit(1);
-        std::_Exit(handled && !early && TakeDecoded() == std::vector<u32>{1} ? 0 : 1);
+        std::_Exit(!left && !early && TakeDecoded() == std::vector<u32>{1} ? 0 : 1);
       },
       testing::ExitedWithCode(0), "");
 }

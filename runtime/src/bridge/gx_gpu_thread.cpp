@@ -290,8 +290,8 @@ bool QueueInvalidate(u32 guestAddress, u32 length) {
   // After an error there is nothing left to keep in order, and the caller may be any thread.
   if (Failed()) return true;
   Consumer& consumer = TheConsumer();
-  // Before the first burst there are no copies. The renderer may not even run yet.
-  if (consumer.stop || !consumer.started) return true;
+  if (consumer.stop) return true;
+  if (!consumer.started) return false;  // the renderer may not even run yet
   consumer.ring.Push({Note::Kind::Invalidation, guestAddress, length});
   Wake(consumer);
   return true;

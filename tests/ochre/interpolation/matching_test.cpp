@@ -99,7 +99,8 @@ TEST(Matching, PiecesAgreeOnTheirBones) {
   const FrameTransforms previous = frameOf({{1, 2}, {2, 3}, {4, 5}});
   // The third is new, but the others know its bones; two remember different places of bone 15.
   const FrameTransforms current = frameOf({{11, 12}, {12, 15}, {11, 12}, {14, 15}});
-  const auto& resolved = resolve_palettes(current, previous, {0, 1, kNoEntry, 2});
+  const std::vector<u32> partners{0, 1, kNoEntry, 2};
+  const auto& resolved = resolve_palettes(current, previous, partners);
   const auto before = [&](u32 entry, u32 slot) {
     const Matrix3x4* position = resolved[entry].slots[slot].position;
     return position == nullptr ? 0 : (*position)[0][3];
