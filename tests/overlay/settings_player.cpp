@@ -197,8 +197,12 @@ void Visit() {
     }
     player.Tap(XK_Escape);
     Say("Escape asks", Wait([] { return IsOpen("Exit"); }));
-    player.Tap(XK_Left);
-    player.Tap(XK_Return);  // "Exit"
+    // "Exit" ends the program, and this thread with it. On a busy machine the question may miss the first key.
+    for (;;) {
+      player.Tap(XK_Left);
+      player.Tap(XK_Return);
+      if (!IsOpen("Exit")) player.Tap(XK_Escape);
+    }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "[player] %s\n", error.what());
   }
