@@ -119,7 +119,13 @@ TEST_F(FramePresentation, FollowsTheWindowInTheMiddleOfAFrame) {
     for (int i = 0; i < 3; ++i) PresentAtRetrace(kFrameBuffer, false, true);
     if (step.color == 0) continue;
     const Color expected{u8(step.color >> 24), u8(step.color >> 16), u8(step.color >> 8), 255};
-    EXPECT_EQ(WindowColor(expected), expected) << step.what;
+    // An image that comes before the window is ready again is lost; the game goes on showing others.
+    Color shown = renderer.Window().At(320, 264);
+    for (int i = 0; i < 250 && shown != expected; ++i) {
+      PresentAtRetrace(kFrameBuffer, false, true);
+      shown = renderer.Window().At(320, 264);
+    }
+    EXPECT_EQ(shown, expected) << step.what;
   }
 }
 

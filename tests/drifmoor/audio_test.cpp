@@ -36,7 +36,10 @@ class DrifmoorSound : public testing::Test {
     AudioBackend::Instance().Shutdown();  // without a stream, time keeps its rate
   }
   void TearDown() override { func_801A1520(); }
-  void Pass(u32 micros) { Audio_HLE_KelvaneDspDmaTick(&registers_, micros); }
+  void Pass(u32 micros) {
+    AudioBackend::Instance().Shutdown();  // what was played has opened it again
+    Audio_HLE_KelvaneDspDmaTick(&registers_, micros);
+  }
 
   CpuContext registers_{};
   const CpuContextScope scope_{&registers_};

@@ -30,7 +30,10 @@ class AudioDma : public testing::Test {
     Memory::Write16(0xCC00500A, kDspAudioDmaInterrupt);
     return raised;
   }
-  static void Pass(u32 micros) { Audio_HLE_KelvaneDspDmaTick(GetPersistentCpuContext(), micros); }
+  static void Pass(u32 micros) {
+    AudioBackend::Instance().Shutdown();  // with an open stream, time follows its queue
+    Audio_HLE_KelvaneDspDmaTick(GetPersistentCpuContext(), micros);
+  }
 };
 
 TEST_F(AudioDma, PlaysABlockEvery250Microseconds) {
