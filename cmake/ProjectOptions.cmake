@@ -30,7 +30,7 @@ target_compile_options(project_options INTERFACE
   $<$<COMPILE_LANGUAGE:CXX>:-Wall -Wextra -Wno-missing-field-initializers>
   # What the optimiser suspects differs from one compiler release to the next, and each time it was wrong.
   $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread
-    -Wno-maybe-uninitialized>)
+    -Wno-restrict -Wno-maybe-uninitialized>)
 if(UNDEFINED_CHECKS)
   target_compile_options(project_options INTERFACE -fsanitize=undefined -fno-sanitize-recover=all)
   target_link_options(project_options INTERFACE -fsanitize=undefined)

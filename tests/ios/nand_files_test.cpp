@@ -8,9 +8,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstring>
 #include <functional>
 #include <set>
+#include <thread>
 
 #include "diagnostics/player_messages.h"
 #include "ios/face_library.h"
@@ -228,6 +230,8 @@ TEST_F(SavesCreatedOver, AKillAtAnyMomentLeavesAWholeSave) {
 }
 
 TEST_F(SavesCreatedOver, ThePlayerIsToldWhereTheOldSaveIs) {
+  // Each copy is told of once, and those of other tests bear the same name within the same second.
+  std::this_thread::sleep_for(std::chrono::seconds(1));
   StartWithMonthsOfWork();
   Create("best.sav");
   while (TakePlayerMessage()) {
