@@ -121,10 +121,8 @@ void CopyDisplay(bool clear, u32 lines) {
 
 }  // namespace
 
-void forget_shown_copy() { g_shown = {}; }
-
 void clear_display_copy_cache() {
-  forget_shown_copy();
+  g_shown = {};
   TrackedDisplayCopies().clear();
 }
 

@@ -5,7 +5,6 @@
 
 namespace ochre::gx {
 
-void forget_shown_copy();         // the render targets changed
 void clear_display_copy_cache();  // renderer end
 
 }  // namespace ochre::gx

@@ -368,13 +368,9 @@ void serialize_pipeline_caches() {
 void shutdown() {
   serialize_pipeline_caches();
   g_initialized = false;
-  clear_present_source_override();
+  release_targets();
   g_CopyBindGroupLayout = nullptr;
   g_CopyPipeline = nullptr;
-  g_CopyBindGroup = nullptr;
-  for (TextureWithSampler* target : {&g_frameBuffer, &g_frameBufferResolved, &g_depthBuffer}) {
-    *target = TextureWithSampler();
-  }
   g_queue = nullptr;
   g_surface = nullptr;
   g_device = nullptr;

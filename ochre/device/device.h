@@ -87,8 +87,6 @@ void serialize_pipeline_caches();
 bool create_surface();
 void release_surface();
 bool refresh_surface(bool recreate);
-// Called before a resize replaces the targets, for those who keep something made of them.
-extern void (*g_beforeTargetsChange)();
 void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHeight, bool force);
 // Shrinks a texture, keeping its shape, to what the device can make. 0: not known.
 gfx::Size limit_texture_size(gfx::Size size, u32 maximum);
@@ -99,7 +97,12 @@ wgpu::PresentMode best_present_mode(const wgpu::SurfaceCapabilities& capabilitie
 
 // ---- Render textures and what is presented ----
 
-void create_frame_buffers(gfx::Size size);
+// Sees to it that the game is drawn into targets of this size. Without a graphics card that takes
+// some frames more: its driver makes textures only between two pictures, and the game would be
+// heard to wait.
+void follow_render_size(gfx::Size size);
+void use_finished_targets();  // every frame begin
+void release_targets();
 TextureWithSampler create_render_texture(u32 width, u32 height, bool multisampled);
 TextureWithSampler create_depth_texture(gfx::Size size, u32 samples);
 void create_copy_pipeline();

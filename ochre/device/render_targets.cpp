@@ -1,7 +1,12 @@
 // The textures that frames are drawn into, and the pipeline that copies one to the window.
+#include <chrono>
+#include <future>
+
 #include "ochre/core/log.h"
+#include "ochre/core/never_destroyed.h"
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
+#include "platform/thread.h"
 
 namespace ochre::webgpu {
 
@@ -67,6 +72,22 @@ struct PresentSourceOverride {
 };
 PresentSourceOverride g_presentSourceOverride;
 
+struct Targets {
+  TextureWithSampler color, resolved, depth;
+  wgpu::BindGroup copyBindGroup;
+};
+
+// Under the GPU mutex, as what it replaces.
+struct NewTargets {
+  gfx::Size wanted;
+  std::future<Targets> next;  // may be of a size that is no longer wanted
+};
+NeverDestroyed<NewTargets> g_newTargets;
+
+bool HasSize(const TextureWithSampler& texture, gfx::Size size) {
+  return texture.texture && size == gfx::Size{texture.size.width, texture.size.height};
+}
+
 wgpu::Sampler CreateLinearSampler(const char* label) {
   wgpu::SamplerDescriptor descriptor;
   descriptor.label = label;
@@ -110,6 +131,25 @@ TextureWithSampler CreateTarget(gfx::Size size, const TargetDescription& descrip
   return target;
 }
 
+Targets MakeTargets(gfx::Size size) {
+  Targets targets;
+  targets.color = create_render_texture(size.width, size.height, true);
+  targets.resolved = create_render_texture(size.width, size.height, false);
+  targets.depth = create_depth_texture(size, g_graphicsConfig.msaaSamples);
+  targets.copyBindGroup =
+      create_copy_bind_group(g_graphicsConfig.msaaSamples > 1 ? targets.resolved : targets.color);
+  return targets;
+}
+
+void Use(const Targets& targets) {
+  g_frameBuffer = targets.color;
+  g_frameBufferResolved = targets.resolved;
+  g_depthBuffer = targets.depth;
+  g_CopyBindGroup = targets.copyBindGroup;
+  gfx::set_frame_buffer({g_frameBuffer.size.width, g_frameBuffer.size.height},
+                        g_graphicsConfig.msaaSamples);
+}
+
 }  // namespace
 
 TextureWithSampler create_render_texture(u32 width, u32 height, bool multisampled) {
@@ -134,13 +174,34 @@ TextureWithSampler create_depth_texture(gfx::Size size, u32 samples) {
              samples});
 }
 
-void create_frame_buffers(gfx::Size size) {
-  g_frameBuffer = create_render_texture(size.width, size.height, true);
-  g_frameBufferResolved = create_render_texture(size.width, size.height, false);
-  g_depthBuffer = create_depth_texture(size, g_graphicsConfig.msaaSamples);
-  g_CopyBindGroup = create_copy_bind_group(present_source());
-  gfx::set_frame_buffer({g_frameBuffer.size.width, g_frameBuffer.size.height},
-                        g_graphicsConfig.msaaSamples);
+void follow_render_size(gfx::Size size) {
+  g_newTargets.value.wanted = size;
+  if (g_frameBuffer.texture && draws_in_software()) {
+    use_finished_targets();
+  } else if (!HasSize(g_frameBuffer, size)) {
+    Use(MakeTargets(size));
+  }
+}
+
+void use_finished_targets() {
+  auto& [wanted, next] = g_newTargets.value;
+  if (next.valid()) {
+    if (next.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    const Targets made = next.get();
+    if (HasSize(made.color, wanted)) Use(made);
+  }
+  if (!g_frameBuffer.texture || HasSize(g_frameBuffer, wanted)) return;
+  next = std::async(std::launch::async, [size = wanted] {
+    platform::NameCurrentThread("Ochre targets");
+    return MakeTargets(size);
+  });
+}
+
+void release_targets() {
+  g_newTargets.value = {};
+  clear_present_source_override();
+  g_frameBuffer = g_frameBufferResolved = g_depthBuffer = {};
+  g_CopyBindGroup = nullptr;
 }
 
 void create_copy_pipeline() {

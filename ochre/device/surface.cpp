@@ -15,8 +15,6 @@
 
 namespace ochre::webgpu {
 
-void (*g_beforeTargetsChange)() = nullptr;
-
 namespace {
 
 constexpr Module Log{"ochre::gpu"};
@@ -167,22 +165,15 @@ void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHe
       g_graphicsConfig.maxTextureSize);
 
   wgpu::SurfaceConfiguration& surface = g_graphicsConfig.surfaceConfiguration;
-  const bool sameTargets = g_frameBuffer.texture &&
-                           size == gfx::Size{g_frameBuffer.size.width, g_frameBuffer.size.height};
-  const bool sameSurface = surface.width == surfaceWidth && surface.height == surfaceHeight;
-  if (sameTargets && sameSurface && !force) return;
   // A window that the player drags larger changes only the surface. New targets would cost up to
   // 100 ms a step without a graphics card, which is heard.
-  if (!sameTargets) {
-    if (g_beforeTargetsChange != nullptr) g_beforeTargetsChange();
-    clear_present_source_override();
-  }
+  follow_render_size(size);
+  if (surface.width == surfaceWidth && surface.height == surfaceHeight && !force) return;
   surface.width = surfaceWidth;
   surface.height = surfaceHeight;
   wgpu::SurfaceConfiguration configuration = surface;
   configuration.device = g_device;
   g_surface.Configure(&configuration);
-  if (!sameTargets) create_frame_buffers(size);
 }
 
 bool refresh_surface(bool recreate) {

@@ -169,10 +169,6 @@ void initialize() {
   start_pipeline_database();
   const RendererLock lock(renderer_gpu_mutex());
   g_frame.initialized = true;
-  webgpu::g_beforeTargetsChange = [] {
-    gx::forget_shown_copy();
-    clear_caches();
-  };
 }
 
 void shutdown() {
@@ -195,7 +191,6 @@ void shutdown() {
   gx::clear_display_copy_cache();
   gx::clear_copy_texture_cache();
   gfx::g_boundTextures = {};
-  webgpu::g_beforeTargetsChange = nullptr;
   stop_pipeline_database();
   shutdown_pipeline_cache();
   gx::fifo::forget_pipeline_states();
@@ -211,6 +206,7 @@ bool begin_frame() {
   if (g_frame.open) return true;
   webgpu::fail_if_device_lost();
   FollowWindow();
+  webgpu::use_finished_targets();
   begin_frame_number(++g_frame.number);
   webgpu::clear_present_source_override();
   drop_unused_bind_groups();

@@ -2,17 +2,19 @@
 #pragma once
 
 #include <imgui.h>
-#include <webgpu/webgpu_cpp.h>
 
+#include <memory>
 #include <vector>
 
 #include "platform/types.h"
 
 namespace ochre::imgui {
 
+struct PaintedTexture;
+
 struct DrawCall {
   ImVec4 clip;  // left, top, right, bottom in points
-  wgpu::TextureView texture;
+  std::shared_ptr<PaintedTexture> texture;
   u32 indexCount;
   u32 firstIndex;
   s32 baseVertex;

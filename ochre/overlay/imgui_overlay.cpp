@@ -24,8 +24,8 @@ struct OverlayState {
   f32 scale = 0;  // display scale of the last frame; 0: none yet
   bool frameOpen = false;
   std::unique_ptr<WebGpuPainter> painter;  // null with SDL's renderer
-  wgpu::TextureView font;
-  std::vector<wgpu::TextureView> textures;
+  std::shared_ptr<PaintedTexture> font;
+  std::vector<std::shared_ptr<PaintedTexture>> textures;
   std::vector<SDL_Texture*> sdlTextures;
 };
 OverlayState g_overlay;
@@ -55,8 +55,8 @@ void CreateFontTexture() {
     return;
   }
   g_overlay.font =
-      g_overlay.painter->CreateTexture(static_cast<u32>(width), static_cast<u32>(height), pixels);
-  atlas.SetTexID(g_overlay.font.Get());
+      std::make_shared<PaintedTexture>(static_cast<u32>(width), static_cast<u32>(height), pixels);
+  atlas.SetTexID(g_overlay.font.get());
 }
 
 // The host builds other fonts for another display scale.
@@ -80,7 +80,7 @@ std::shared_ptr<const FrameDrawData> CopyDrawData(const ImDrawData& source) {
     for (const ImDrawCmd& command : list->CmdBuffer) {
       if (command.UserCallback != nullptr || command.ElemCount == 0) continue;
       data->calls.push_back({command.ClipRect,
-                             wgpu::TextureView(static_cast<WGPUTextureView>(command.GetTexID())),
+                             static_cast<PaintedTexture*>(command.GetTexID())->shared_from_this(),
                              command.ElemCount, firstIndex + command.IdxOffset,
                              static_cast<s32>(firstVertex + command.VtxOffset)});
     }
@@ -200,8 +200,8 @@ void render(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass, gfx:
 
 void* add_texture(u32 width, u32 height, const u8* pixels) {
   if (!g_overlay.painter) return CreateSdlTexture(width, height, pixels);
-  return g_overlay.textures.emplace_back(g_overlay.painter->CreateTexture(width, height, pixels))
-      .Get();
+  return g_overlay.textures.emplace_back(std::make_shared<PaintedTexture>(width, height, pixels))
+      .get();
 }
 
 }  // namespace ochre::imgui

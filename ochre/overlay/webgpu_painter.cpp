@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <future>
-#include <unordered_map>
 
 #include "ochre/device/device.h"
 
@@ -102,6 +101,25 @@ void Upload(wgpu::Buffer& buffer, const void* bytes, u64 size, wgpu::BufferUsage
   webgpu::g_queue.WriteBuffer(buffer, 0, bytes, size);
 }
 
+wgpu::TextureView CreateTexture(const PaintedTexture& source) {
+  const wgpu::Extent3D size{source.width, source.height, 1};
+  wgpu::TextureDescriptor descriptor;
+  descriptor.label = "imgui texture";
+  descriptor.usage = wgpu::TextureUsage::CopyDst | wgpu::TextureUsage::TextureBinding;
+  descriptor.size = size;
+  descriptor.format = wgpu::TextureFormat::RGBA8Unorm;
+  const wgpu::Texture texture = webgpu::g_device.CreateTexture(&descriptor);
+  wgpu::TexelCopyTextureInfo target;
+  target.texture = texture;
+  wgpu::TexelCopyBufferLayout layout;
+  layout.bytesPerRow = 4 * source.width;
+  layout.rowsPerImage = source.height;
+  webgpu::g_queue.WriteTexture(&target, source.pixels.data(), source.pixels.size(), &layout, &size);
+  wgpu::TextureViewDescriptor view;
+  view.label = "imgui texture view";
+  return texture.CreateView(&view);
+}
+
 }  // namespace
 
 struct WebGpuPainter::Objects {
@@ -110,26 +128,25 @@ struct WebGpuPainter::Objects {
       std::async(std::launch::async, CreatePipeline).share();
   wgpu::Sampler sampler;
   wgpu::Buffer transform = CreateBuffer(sizeof(Transform), wgpu::BufferUsage::Uniform);
-  // Encoding thread. A group keeps its texture, so its address stays its own.
+  // Encoding thread.
   wgpu::Buffer vertices;
   wgpu::Buffer indices;
-  std::unordered_map<WGPUTextureView, wgpu::BindGroup> groups;
 
-  const wgpu::BindGroup& GroupOf(const wgpu::TextureView& texture) {
-    wgpu::BindGroup& group = groups[texture.Get()];
-    if (group) return group;
+  const wgpu::BindGroup& GroupOf(PaintedTexture& texture) const {
+    if (texture.group) return texture.group;
     wgpu::BindGroupEntry entries[3];
     entries[0].binding = 0;
     entries[0].buffer = transform;
     entries[1].binding = 1;
     entries[1].sampler = sampler;
     entries[2].binding = 2;
-    entries[2].textureView = texture;
+    entries[2].textureView = CreateTexture(texture);
     wgpu::BindGroupDescriptor descriptor;
     descriptor.layout = pipeline.get().GetBindGroupLayout(0);
     descriptor.entryCount = 3;
     descriptor.entries = entries;
-    return group = webgpu::g_device.CreateBindGroup(&descriptor);
+    texture.pixels = {};
+    return texture.group = webgpu::g_device.CreateBindGroup(&descriptor);
   }
 };
 
@@ -141,25 +158,6 @@ WebGpuPainter::WebGpuPainter() : objects_(std::make_unique<Objects>()) {
 }
 
 WebGpuPainter::~WebGpuPainter() = default;
-
-wgpu::TextureView WebGpuPainter::CreateTexture(u32 width, u32 height, const u8* pixels) {
-  const wgpu::Extent3D size{width, height, 1};
-  wgpu::TextureDescriptor descriptor;
-  descriptor.label = "imgui texture";
-  descriptor.usage = wgpu::TextureUsage::CopyDst | wgpu::TextureUsage::TextureBinding;
-  descriptor.size = size;
-  descriptor.format = wgpu::TextureFormat::RGBA8Unorm;
-  const wgpu::Texture texture = webgpu::g_device.CreateTexture(&descriptor);
-  wgpu::TexelCopyTextureInfo target;
-  target.texture = texture;
-  wgpu::TexelCopyBufferLayout layout;
-  layout.bytesPerRow = 4 * width;
-  layout.rowsPerImage = height;
-  webgpu::g_queue.WriteTexture(&target, pixels, u64{4} * width * height, &layout, &size);
-  wgpu::TextureViewDescriptor view;
-  view.label = "imgui texture view";
-  return texture.CreateView(&view);
-}
 
 void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncoder& pass,
                           gfx::Size target) {
@@ -182,9 +180,6 @@ void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncod
   pass.SetVertexBuffer(0, objects_->vertices);
   pass.SetIndexBuffer(objects_->indices, sizeof(ImDrawIdx) == 2 ? wgpu::IndexFormat::Uint16
                                                                 : wgpu::IndexFormat::Uint32);
-  // A window that is resized leaves the letters of each size behind.
-  constexpr size_t kTexturesInUse = 16;
-  if (objects_->groups.size() > kTexturesInUse) objects_->groups.clear();
   for (const DrawCall& call : data.calls) {
     const f32 left = std::clamp((call.clip.x - data.origin.x) * scale.x, 0.0f, width);
     const f32 top = std::clamp((call.clip.y - data.origin.y) * scale.y, 0.0f, height);
@@ -194,7 +189,7 @@ void WebGpuPainter::Paint(const FrameDrawData& data, const wgpu::RenderPassEncod
     const u32 x = static_cast<u32>(left);
     const u32 y = static_cast<u32>(top);
     pass.SetScissorRect(x, y, static_cast<u32>(right) - x, static_cast<u32>(bottom) - y);
-    pass.SetBindGroup(0, objects_->GroupOf(call.texture));
+    pass.SetBindGroup(0, objects_->GroupOf(*call.texture));
     pass.DrawIndexed(call.indexCount, 1, call.firstIndex, call.baseVertex);
   }
   pass.PopDebugGroup();

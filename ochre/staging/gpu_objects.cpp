@@ -143,7 +143,8 @@ void bind_uniform(const wgpu::RenderPassEncoder& pass, u32 offset) {
 }
 
 void destroy_shared_objects() {
-  clear_caches();
+  g_bindGroups.clear();
+  g_samplers.clear();
   g_staticBindGroup = nullptr;
   g_uniformGroups = {};
   g_staticBindGroupLayout = nullptr;
@@ -169,11 +170,6 @@ wgpu::Sampler sampler_ref(const wgpu::SamplerDescriptor& descriptor) {
   wgpu::Sampler& sampler = g_samplers[KeyOf(descriptor)];
   if (!sampler) sampler = webgpu::g_device.CreateSampler(&descriptor);
   return sampler;
-}
-
-void clear_caches() {
-  g_bindGroups.clear();
-  g_samplers.clear();
 }
 
 void drop_unused_bind_groups() {

@@ -24,7 +24,6 @@ extern wgpu::BindGroup g_staticBindGroup;
 u64 bind_group_ref(const wgpu::BindGroupDescriptor& descriptor);
 wgpu::BindGroup find_bind_group(u64 id);  // null: dropped
 wgpu::Sampler sampler_ref(const wgpu::SamplerDescriptor& descriptor);
-void clear_caches();
 
 // Makes the staged uniform block at this offset group 1. Encoding thread.
 void bind_uniform(const wgpu::RenderPassEncoder& pass, u32 offset);
