@@ -39,14 +39,15 @@ bool is_paused() {
   SDL_Window* window = get_sdl_window();
   if (window == nullptr || !g_state.surfaceReady) return true;
   const SDL_WindowFlags flags = SDL_GetWindowFlags(window);
-  if ((flags & SDL_WINDOW_HIDDEN) != 0) return true;
+  // X11 hides a minimised window, but newer SDL no longer says so.
+  if ((flags & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED)) != 0) return true;
   const bool focused = (flags & SDL_WINDOW_INPUT_FOCUS) != 0;
   // A window that never had focus runs: it may have been opened behind others.
   if (!g_state.gotFocus) {
     g_state.gotFocus = focused;
     return false;
   }
-  return g_config.pauseOnFocusLost && (!focused || (flags & SDL_WINDOW_MINIMIZED) != 0);
+  return g_config.pauseOnFocusLost && !focused;
 }
 
 TakingEvents::TakingEvents() { g_state.eventMutex.lock(); }

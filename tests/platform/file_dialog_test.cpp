@@ -33,7 +33,8 @@ TEST(FileDialog, GivesTheAnswerOfTheDesktop) {
   const platform::FileChoice cancelled = answer("exit 1");
   EXPECT_EQ(cancelled.path, "");
   EXPECT_EQ(cancelled.failure, "");
-  EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.wbfs'*) echo /filtered;; esac").path,
+  // SDL writes *.wbfs or, newer, *.[wW][bB][fF][sS].
+  EXPECT_EQ(answer("echo \"$@\" >&2; case \"$*\" in *'*.'*w*b*f*s*) echo /filtered;; esac").path,
             "/filtered");
 
   install("sleep 0.3; echo /later");

@@ -20,6 +20,11 @@ bool Contains(const char* name, std::string_view part) {
   return name != nullptr && std::string_view(name).find(part) != std::string_view::npos;
 }
 
+// Newer SDL gives all gamepads of a model the name of the first one, whatever is plugged into it.
+const char* NameOf(SDL_Gamepad* gamepad) {
+  return SDL_GetJoystickName(SDL_GetGamepadJoystick(gamepad));
+}
+
 struct Sighting {
   Kind kind = Kind::None;
   u64 tick = 0;
@@ -39,7 +44,7 @@ std::string KernelParent(u32 joystick) {
 }
 
 Kind KindForGamepad(SDL_Gamepad* gamepad) {
-  const Kind kind = KindForName(SDL_GetGamepadName(gamepad));
+  const Kind kind = KindForName(NameOf(gamepad));
   const bool mayBePart = kind == Kind::WiiRemote || kind == Kind::WiiRemoteClassic;
   if (!mayBePart || !HasKernelDriver(gamepad)) return kind;
   const bool isClassic = kind == Kind::WiiRemoteClassic;
@@ -62,7 +67,7 @@ bool HasKernelDriver(u32 joystick) {
 bool HasKernelDriver(SDL_Gamepad* gamepad) { return HasKernelDriver(SDL_GetGamepadID(gamepad)); }
 
 bool IsClassicController(SDL_Gamepad* gamepad) {
-  return Contains(SDL_GetGamepadName(gamepad), "Classic Controller");
+  return Contains(NameOf(gamepad), "Classic Controller");
 }
 
 SDL_Gamepad* KernelSibling(SDL_Gamepad* gamepad, bool wantClassic) {
@@ -75,7 +80,7 @@ SDL_Gamepad* KernelSibling(SDL_Gamepad* gamepad, bool wantClassic) {
   for (int i = 0; i < count && sibling == nullptr; ++i) {
     const u32 id = ids[i];
     if (id == self || !HasKernelDriver(id) || KernelParent(id) != parent) continue;
-    if (Contains(SDL_GetGamepadNameForID(id), "Classic Controller") != wantClassic) continue;
+    if (Contains(SDL_GetJoystickNameForID(id), "Classic Controller") != wantClassic) continue;
     sibling = SDL_GetGamepadFromID(id);
   }
   SDL_free(ids);
