@@ -4,6 +4,7 @@
 #include "drifmoor/os/os_records.h"
 
 constexpr GameAddresses kGame{
+    .discCode = 0x5156384B,  // "QV8K"
     .entry = 0x80006320,
     .mainThread = kDefaultThread.address,
     .fallbackOsContext = kIdleContext.address,

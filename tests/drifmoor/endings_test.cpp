@@ -2,7 +2,7 @@
 // leaves for the player. Needs a display.
 #include <gtest/gtest.h>
 
-#include "tests/support/installation.h"
+#include "tests/drifmoor/drifmoor_installation.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ constexpr Ending kEndings[] = {
 TEST(DrifmoorEndings, EachLeavesItsTextAndItsCode) {
   for (const Ending& ending : kEndings) {
     SCOPED_TRACE(ending.part);
-    const Installation installation(DRIFMOOR_GAME);
+    const DrifmoorInstallation installation;
     const ProgramRun run =
         installation.Run({.environment = {std::string("OXBARROW_TEST_PART=") + ending.part}});
     EXPECT_EQ(run.exitCode, ending.exitCode) << run.output;

@@ -1,8 +1,8 @@
 // The test game from its start to its end, in the real program. Needs a display.
 #include <gtest/gtest.h>
 
+#include "tests/drifmoor/drifmoor_installation.h"
 #include "tests/support/game_picture.h"
-#include "tests/support/installation.h"
 #include "tests/support/recorded_sound.h"
 
 namespace {
@@ -39,7 +39,7 @@ void ExpectTone(const std::vector<f32>& sound) {
 }
 
 TEST(DrifmoorGame, PlaysToItsEnd) {
-  const Installation installation(DRIFMOOR_GAME);
+  const DrifmoorInstallation installation;
   const std::string picture = installation / "picture.bmp", sound = installation / "sound.wav";
   const ProgramRun run = installation.Run(
       {.program = RECORD_SOUND,
@@ -74,13 +74,13 @@ TEST(DrifmoorGame, PlaysToItsEnd) {
 
   ExpectTone(ReadSound(sound));
 
-  const std::filesystem::path saves = installation.Data() / "NAND/title/00010000";
-  const std::filesystem::directory_iterator title(saves);
-  EXPECT_EQ(ReadFile(title->path() / "data/kept/progress.sav"), "level 7");
-  EXPECT_FALSE(std::filesystem::exists(title->path() / "data/progress.sav"));
-  const std::string fromDisc = ReadFile(title->path() / "data/from_disc.bin");
+  // The folder is named after the letters of this game's disc.
+  const std::filesystem::path saves = installation.Data() / "NAND/title/00010000/5156384b/data";
+  EXPECT_EQ(ReadFile(saves / "kept/progress.sav"), "level 7");
+  EXPECT_FALSE(std::filesystem::exists(saves / "progress.sav"));
+  const std::string fromDisc = ReadFile(saves / "from_disc.bin");
   EXPECT_EQ(fromDisc.size(), 0x1000u);
-  EXPECT_NE(ReadFile(installation / "game/lantern_garden.iso").find(fromDisc), std::string::npos);
+  EXPECT_NE(ReadFile(installation / "game/drifmoor.iso").find(fromDisc), std::string::npos);
   EXPECT_NE(run.output.find("[OSReport] disc: 4096 bytes read, 12 unpacked: firefirefire\n"),
             std::string::npos)
       << run.output;

@@ -75,7 +75,12 @@ std::optional<std::array<u8, 16>> ReadCommonKey() {
 void CheckIsThisGame(const DiscId& id) {
   DiscId expected;
   for (u32 i = 0; i < expected.size(); ++i) expected[i] = Memory::Read8(0x80000000 + i);
-  if (id == expected) return;
+  // Of some games we know the letters alone. The rest is what the disc says.
+  if (expected[4] == 0) std::copy(id.begin() + 4, id.end(), expected.begin() + 4);
+  if (id == expected) {
+    for (u32 i = 4; i < id.size(); ++i) Memory::Write8(0x80000000 + i, id[i]);
+    return;
+  }
   const auto name = [](const DiscId& from) {
     std::string letters(from.begin(), from.begin() + 6);
     for (char& c : letters) c = std::isalnum(static_cast<unsigned char>(c)) ? c : '?';

@@ -5,6 +5,9 @@
 #include "memory/game_addresses.h"
 
 constexpr GameAddresses kGame{
+    .discCode = 0x5158374E,  // "QX7N"
+    .discTail = 0x32340000,  // "24", disc 0, version 0
+
     .smallData = 0x806801C0,
     .smallData2 = 0x806869C0,
     .entry = 0x80006320,

@@ -1,4 +1,4 @@
-// What the runtime knows of the game's executable by address: its own variables and routines.
+// What the runtime knows of the game: its disc, and its executable's variables and routines.
 //
 // Low memory (0x80000000 to 0x80003FFF) is laid out by the console, all else by the one game that a
 // program plays. A program for another game than the first brings a `kGame` of its own, as an
@@ -31,6 +31,9 @@ struct GameWord {
 
 // 0, or an empty word, stands for what we don't know of a game.
 struct GameAddresses {
+  u32 discCode = 0;  // the first four letters of its disc
+  u32 discTail = 0;  // its maker's letters, the disc's number and version
+
   u32 smallData = 0;   // r13
   u32 smallData2 = 0;  // r2
   u32 entry = 0;

@@ -1,8 +1,8 @@
 // The mapped regions of guest memory, shared between the files of this folder.
 //
-// Locks, outermost first: RegionMutex, that of the deferred reads, the flat address space's own. Lookups
-// read the regions and tables without any: both change only while no guest code runs, but for
-// entries that switch between "direct" and "slow", where either answer is right.
+// Locks, outermost first: RegionMutex, that of the deferred reads, the flat address space's own.
+// Lookups read the regions and tables without any: both change only while no guest code runs, but
+// for entries that switch between "direct" and "slow", where either answer is right.
 #pragma once
 
 #include <mutex>

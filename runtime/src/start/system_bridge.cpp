@@ -14,10 +14,6 @@
 namespace SystemBridge {
 namespace {
 
-// What the console's boot code knows of the disc.
-constexpr u32 kGameCode = 0x5158374E;   // "QX7N"
-constexpr u32 kMakerCode = 0x32340000;  // "24", then disc 0, version 0
-
 constexpr u32 kMem1ArenaHigh = 0x817F0520;
 constexpr u32 kFileSystemTableSize = 0x200000;
 
@@ -30,10 +26,10 @@ struct SeedEntry {
 
 std::vector<SeedEntry> SeedsOfEveryConsole() {
   return {
-      {0x80000000, kGameCode, "Disc game code", false},
-      {0x80000004, kMakerCode, "Disc ID tail", false},
-      {0x80003180, kGameCode, "OS app game code", false},
-      {0x80003194, kGameCode, "OS app gamename", false},
+      {0x80000000, kGame.discCode, "Disc game code", false},
+      {0x80000004, kGame.discTail, "Disc ID tail", false},
+      {0x80003180, kGame.discCode, "OS app game code", false},
+      {0x80003194, kGame.discCode, "OS app gamename", false},
       {0x800000F8, 243'000'000, "__OSBusClock", false},
       {0x800000FC, 729'000'000, "__OSClock", false},
       {0x80003140, 0x00240E18, "IOS36 version", false},
