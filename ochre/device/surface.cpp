@@ -165,8 +165,7 @@ void resize_swapchain(u32 fbWidth, u32 fbHeight, u32 surfaceWidth, u32 surfaceHe
       g_graphicsConfig.maxTextureSize);
 
   wgpu::SurfaceConfiguration& surface = g_graphicsConfig.surfaceConfiguration;
-  // A window that the player drags larger changes only the surface. New targets would cost up to
-  // 100 ms a step without a graphics card, which is heard.
+  // A window that the player drags larger often changes only the surface.
   follow_render_size(size);
   if (surface.width == surfaceWidth && surface.height == surfaceHeight && !force) return;
   surface.width = surfaceWidth;
