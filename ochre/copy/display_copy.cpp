@@ -3,7 +3,6 @@
 #include "ochre/copy/display_copy.h"
 
 #include <algorithm>
-#include <chrono>
 #include <future>
 #include <unordered_map>
 
@@ -12,10 +11,10 @@
 #include "ochre/core/config.h"
 #include "ochre/core/gpu_mutex.h"
 #include "ochre/device/device.h"
+#include "ochre/device/made_aside.h"
 #include "ochre/pass/viewport_mapping.h"
 #include "ochre/state/gx_state.h"
 #include "ochre/texture/texture_factory.h"
-#include "platform/thread.h"
 
 namespace ochre::gx {
 namespace {
@@ -32,7 +31,7 @@ struct CopyTarget {
 // The framebuffer copy that is shown.
 struct DisplayCopySource {
   CopyTarget target;
-  std::shared_future<CopyTarget> next;  // of another size; may still be in the making
+  std::shared_future<CopyTarget> next;  // of another size
 };
 // Never destroyed: the GPU library may be gone when the process ends.
 DisplayCopySource& g_shown = *new DisplayCopySource;
@@ -67,21 +66,9 @@ void FollowSize(gfx::Size size) {
     target = MakeTarget(size, sampler);
     return;
   }
-  // A driver without a graphics card makes textures only between two pictures. The game would be
-  // heard to wait, so the old size serves for some frames more.
-  if (next.valid()) {
-    if (next.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-    const CopyTarget made = next.get();
-    next = {};
-    if (made.HasSize(size)) {
-      target = made;
-      return;
-    }
-  }
-  next = std::async(std::launch::async, [size, sampler] {
-           platform::NameCurrentThread("Ochre display copy");
-           return MakeTarget(size, sampler);
-         }).share();
+  const auto made =
+      webgpu::take_made_aside(next, size, [size, sampler] { return MakeTarget(size, sampler); });
+  if (made) target = *made;
 }
 
 // `lines`: only the first rows of the source; 0 = all.

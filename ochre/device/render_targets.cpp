@@ -1,12 +1,9 @@
 // The textures that frames are drawn into, and the pipeline that copies one to the window.
-#include <chrono>
-#include <future>
-
 #include "ochre/core/log.h"
 #include "ochre/core/never_destroyed.h"
 #include "ochre/core/render_target.h"
 #include "ochre/device/device.h"
-#include "platform/thread.h"
+#include "ochre/device/made_aside.h"
 
 namespace ochre::webgpu {
 
@@ -72,21 +69,23 @@ struct PresentSourceOverride {
 };
 PresentSourceOverride g_presentSourceOverride;
 
+bool HasSize(const TextureWithSampler& texture, gfx::Size size) {
+  return texture.texture && size == gfx::Size{texture.size.width, texture.size.height};
+}
+
 struct Targets {
   TextureWithSampler color, resolved, depth;
   wgpu::BindGroup copyBindGroup;
+
+  bool HasSize(gfx::Size size) const { return webgpu::HasSize(color, size); }
 };
 
 // Under the GPU mutex, as what it replaces.
 struct NewTargets {
   gfx::Size wanted;
-  std::future<Targets> next;  // may be of a size that is no longer wanted
+  std::shared_future<Targets> next;
 };
 NeverDestroyed<NewTargets> g_newTargets;
-
-bool HasSize(const TextureWithSampler& texture, gfx::Size size) {
-  return texture.texture && size == gfx::Size{texture.size.width, texture.size.height};
-}
 
 wgpu::Sampler CreateLinearSampler(const char* label) {
   wgpu::SamplerDescriptor descriptor;
@@ -185,16 +184,9 @@ void follow_render_size(gfx::Size size) {
 
 void use_finished_targets() {
   auto& [wanted, next] = g_newTargets.value;
-  if (next.valid()) {
-    if (next.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-    const Targets made = next.get();
-    if (HasSize(made.color, wanted)) Use(made);
-  }
   if (!g_frameBuffer.texture || HasSize(g_frameBuffer, wanted)) return;
-  next = std::async(std::launch::async, [size = wanted] {
-    platform::NameCurrentThread("Ochre targets");
-    return MakeTargets(size);
-  });
+  const auto made = take_made_aside(next, wanted, [size = wanted] { return MakeTargets(size); });
+  if (made) Use(*made);
 }
 
 void release_targets() {

@@ -26,28 +26,22 @@ LoadedPicture Load(const RuntimeTextureKey& key, const std::filesystem::path& pa
 
 }  // namespace
 
-PackLoader::PackLoader() {
-  // Most of the machine is the game's.
-  const u32 count = std::clamp(platform::CountProcessors().logical / 4, 1u, 4u);
-  for (u32 i = 0; i < count; ++i) threads_.emplace_back([this] { Work(); });
-}
-
-PackLoader::~PackLoader() {
-  {
-    const std::lock_guard lock(mutex_);
-    stop_ = true;
-  }
-  wake_.notify_all();
-  for (std::thread& thread : threads_) thread.join();
-}
+// Most of the machine is the game's.
+PackLoader::PackLoader()
+    : threads_("Ochre pack", std::clamp(platform::CountProcessors().logical / 4, 1u, 4u)) {}
 
 void PackLoader::Add(const RuntimeTextureKey& key, const std::filesystem::path& path) {
   {
     const std::lock_guard lock(mutex_);
-    jobs_.push_back({key, path});
     ++unfinished_;
   }
-  wake_.notify_one();
+  threads_.Add([this, key, path] {
+    LoadedPicture picture = Load(key, path);
+    const std::lock_guard lock(mutex_);
+    ready_.push_back(std::move(picture));
+    anyReady_ = true;
+    if (--unfinished_ == 0) idle_.notify_all();
+  });
 }
 
 std::vector<LoadedPicture> PackLoader::Take() {
@@ -60,23 +54,6 @@ std::vector<LoadedPicture> PackLoader::Take() {
 void PackLoader::WaitUntil(std::chrono::steady_clock::time_point deadline) {
   std::unique_lock lock(mutex_);
   idle_.wait_until(lock, deadline, [this] { return unfinished_ == 0; });
-}
-
-void PackLoader::Work() {
-  platform::NameCurrentThread("Ochre pack");
-  std::unique_lock lock(mutex_);
-  for (;;) {
-    wake_.wait(lock, [this] { return stop_ || !jobs_.empty(); });
-    if (stop_) return;
-    const Job job = std::move(jobs_.front());
-    jobs_.pop_front();
-    lock.unlock();
-    LoadedPicture picture = Load(job.key, job.path);
-    lock.lock();
-    ready_.push_back(std::move(picture));
-    anyReady_ = true;
-    if (--unfinished_ == 0) idle_.notify_all();
-  }
 }
 
 }  // namespace ochre::gfx::texture_replacement

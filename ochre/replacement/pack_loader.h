@@ -5,12 +5,11 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <deque>
 #include <filesystem>
 #include <mutex>
-#include <thread>
 #include <vector>
 
+#include "ochre/core/job_threads.h"
 #include "ochre/replacement/texture_name.h"
 #include "ochre/texture/texture_ref.h"
 
@@ -25,7 +24,6 @@ struct LoadedPicture {
 class PackLoader {
  public:
   PackLoader();
-  ~PackLoader();  // waits for the files at hand, drops the others
 
   void Add(const RuntimeTextureKey& key, const std::filesystem::path& path);
   // What has become ready since the last call. Costs nothing while nothing has.
@@ -34,22 +32,14 @@ class PackLoader {
   void WaitUntil(std::chrono::steady_clock::time_point deadline);
 
  private:
-  struct Job {
-    RuntimeTextureKey key;
-    std::filesystem::path path;
-  };
-  void Work();
-
   std::atomic<bool> anyReady_{false};
   std::mutex mutex_;
-  std::condition_variable wake_, idle_;
+  std::condition_variable idle_;
   // Under mutex_:
-  std::deque<Job> jobs_;
   std::vector<LoadedPicture> ready_;
   size_t unfinished_ = 0;
-  bool stop_ = false;
 
-  std::vector<std::thread> threads_;
+  JobThreads threads_;  // last: they use all of the above
 };
 
 }  // namespace ochre::gfx::texture_replacement

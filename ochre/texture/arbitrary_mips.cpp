@@ -3,17 +3,13 @@
 #include <immintrin.h>
 
 #include <cmath>
-#include <condition_variable>
-#include <deque>
-#include <mutex>
-#include <thread>
 #include <utility>
 #include <vector>
 
+#include "ochre/core/job_threads.h"
 #include "ochre/core/log.h"
 #include "ochre/texture/texture_decode.h"
 #include "ochre/texture/tile_layout.h"
-#include "platform/thread.h"
 
 namespace ochre::gfx {
 namespace {
@@ -87,72 +83,6 @@ u64 HalveAndCompareRow(const MipLevel& source, const MipLevel& stored, u8* out, 
   return total;
 }
 
-// Decodes on its own thread, one texture after the other, and never uses the decode pool.
-class ArbitraryMipChecker {
- public:
-  struct Job {
-    std::weak_ptr<TextureRef> texture;
-    std::vector<u8> data;
-    u32 width;
-    u32 height;
-    u32 mipCount;
-  };
-
-  static ArbitraryMipChecker& instance() {
-    static ArbitraryMipChecker checker;
-    return checker;
-  }
-
-  ~ArbitraryMipChecker() {
-    {
-      const std::lock_guard lock(mutex_);
-      stop_ = true;
-      jobs_.clear();
-    }
-    wake_.notify_all();
-    thread_.join();
-  }
-
-  void Add(Job job) {
-    {
-      const std::lock_guard lock(mutex_);
-      jobs_.push_back(std::move(job));
-    }
-    wake_.notify_one();
-  }
-
- private:
-  void Work() {
-    platform::NameCurrentThread("Mipmap check");
-    platform::SetCurrentThreadPriority(platform::ThreadPriority::BelowNormal);
-    std::unique_lock lock(mutex_);
-    for (;;) {
-      wake_.wait(lock, [this] { return stop_ || !jobs_.empty(); });
-      if (jobs_.empty()) return;
-      const Job job = std::move(jobs_.front());
-      jobs_.pop_front();
-      lock.unlock();
-      Check(job);
-      lock.lock();
-    }
-  }
-
-  static void Check(const Job& job) {
-    if (job.texture.expired()) return;
-    const ConvertedTexture decoded =
-        convert_texture(GX_TF_CMPR, job.width, job.height, job.mipCount, job.data);
-    if (const TexturePtr texture = job.texture.lock()) {
-      texture->hasArbitraryMips.exchange(decoded.hasArbitraryMips);
-    }
-  }
-
-  std::mutex mutex_;
-  std::condition_variable wake_;
-  std::deque<Job> jobs_;  // under mutex_
-  bool stop_ = false;     // under mutex_
-  std::thread thread_{[this] { Work(); }};
-};
-
 }  // namespace
 
 bool arb_mip_check(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data) {
@@ -198,8 +128,14 @@ bool arb_mip_check(u32 width, u32 height, u32 mipCount, ArrayRef<u8> data) {
 }
 
 void schedule_arbitrary_mip_check(const TexturePtr& texture, ArrayRef<u8> data) {
-  ArbitraryMipChecker::instance().Add(
-      {texture, {data.begin(), data.end()}, texture->width, texture->height, texture->mipCount});
+  static JobThreads checker("Mipmap check", 1, platform::ThreadPriority::BelowNormal);
+  checker.Add([checked = std::weak_ptr(texture), bytes = std::vector<u8>(data.begin(), data.end()),
+               width = texture->width, height = texture->height, mipCount = texture->mipCount] {
+    if (checked.expired()) return;
+    const ConvertedTexture decoded = convert_texture(GX_TF_CMPR, width, height, mipCount, bytes);
+    if (const TexturePtr living = checked.lock())
+      living->hasArbitraryMips = decoded.hasArbitraryMips;
+  });
 }
 
 }  // namespace ochre::gfx

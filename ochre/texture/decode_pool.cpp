@@ -6,8 +6,6 @@
 #include <memory>
 #include <string_view>
 
-#include "platform/thread.h"
-
 namespace ochre::gfx {
 namespace {
 
@@ -60,44 +58,11 @@ DecodePool& DecodePool::instance() {
   return pool;
 }
 
-DecodePool::DecodePool(u32 workerCount) {
-  for (u32 i = 0; i < workerCount; ++i) workers_.emplace_back([this] { Work(); });
-}
-
-DecodePool::~DecodePool() {
-  {
-    const std::lock_guard lock(mutex_);
-    stop_ = true;
-  }
-  wake_.notify_all();
-  for (std::thread& worker : workers_) worker.join();
-}
-
-void DecodePool::Work() {
-  platform::NameCurrentThread("Texture decode");
-  std::unique_lock lock(mutex_);
-  for (;;) {
-    wake_.wait(lock, [this] { return stop_ || !jobs_.empty(); });
-    if (jobs_.empty()) return;
-    const std::function<void()> job = std::move(jobs_.front());
-    jobs_.pop_front();
-    lock.unlock();
-    job();
-    lock.lock();
-  }
-}
-
 void DecodePool::run(u32 count, const RowWork& work) {
   if (count == 0) return;
-  const u32 pieces = std::min(static_cast<u32>(workers_.size()) + 1, count);
+  const u32 pieces = std::min(workers_.Count() + 1, count);
   const auto state = std::make_shared<Run>(pieces, count, work);
-  if (pieces > 1) {
-    {
-      const std::lock_guard lock(mutex_);
-      for (u32 i = 1; i < pieces; ++i) jobs_.emplace_back([state] { state->ClaimPieces(); });
-    }
-    wake_.notify_all();
-  }
+  for (u32 i = 1; i < pieces; ++i) workers_.Add([state] { state->ClaimPieces(); });
   state->ClaimPieces();
   std::unique_lock lock(state->mutex);
   state->done.wait(lock, [&] { return state->remaining == 0; });

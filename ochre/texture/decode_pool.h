@@ -5,14 +5,9 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
-#include <deque>
 #include <functional>
-#include <mutex>
-#include <thread>
-#include <vector>
 
-#include "platform/types.h"
+#include "ochre/core/job_threads.h"
 
 namespace ochre::gfx {
 
@@ -27,8 +22,7 @@ using RowWork = std::function<void(u32 first, u32 end)>;
 class DecodePool {
  public:
   static DecodePool& instance();
-  explicit DecodePool(u32 workerCount);
-  ~DecodePool();
+  explicit DecodePool(u32 workerCount) : workers_("Texture decode", workerCount) {}
 
   // Leaves most of the machine to the game and to rendering.
   static u32 WorkerCountFor(u32 hardwareThreads);
@@ -39,13 +33,7 @@ class DecodePool {
   void run(u32 count, const RowWork& work);
 
  private:
-  void Work();
-
-  std::mutex mutex_;
-  std::condition_variable wake_;
-  std::deque<std::function<void()>> jobs_;  // under mutex_
-  bool stop_ = false;                       // under mutex_
-  std::vector<std::thread> workers_;
+  JobThreads workers_;
 };
 
 // Splits the rows when `workSize` makes it worth while, else does them all on the calling thread.

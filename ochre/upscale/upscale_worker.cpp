@@ -8,7 +8,6 @@
 #include "ochre/texture/texture_factory.h"
 #include "ochre/upscale/upscale_trace.h"
 #include "platform/precise_sleep.h"
-#include "platform/thread.h"
 
 namespace ochre::gfx::texture_upscale {
 namespace {
@@ -92,21 +91,13 @@ Result MakeLarger(const Job& job) {
 
 }  // namespace
 
-UpscaleWorker::~UpscaleWorker() {
-  {
-    const std::lock_guard lock(mutex_);
-    stop_ = true;
-  }
-  wake_.notify_all();
-  thread_.join();
-}
-
 void UpscaleWorker::Add(Job job) {
-  {
+  thread_.Add([this, job = std::move(job)] {
+    Result result = MakeLarger(job);
     const std::lock_guard lock(mutex_);
-    jobs_.push_back(std::move(job));
-  }
-  wake_.notify_one();
+    results_.push_back(std::move(result));
+    ++ready_;
+  });
 }
 
 std::optional<Result> UpscaleWorker::TakeOldest() {
@@ -116,23 +107,6 @@ std::optional<Result> UpscaleWorker::TakeOldest() {
   results_.pop_front();
   --ready_;
   return result;
-}
-
-void UpscaleWorker::Work() {
-  platform::NameCurrentThread("Ochre upscale");
-  platform::SetCurrentThreadPriority(platform::ThreadPriority::BelowNormal);
-  std::unique_lock lock(mutex_);
-  for (;;) {
-    wake_.wait(lock, [this] { return stop_ || !jobs_.empty(); });
-    if (stop_) return;
-    const Job job = std::move(jobs_.front());
-    jobs_.pop_front();
-    lock.unlock();
-    Result result = MakeLarger(job);
-    lock.lock();
-    results_.push_back(std::move(result));
-    ++ready_;
-  }
 }
 
 }  // namespace ochre::gfx::texture_upscale

@@ -3,14 +3,13 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <deque>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <thread>
 #include <vector>
 
+#include "ochre/core/job_threads.h"
 #include "ochre/texture/texture_object.h"
 #include "ochre/texture/texture_ref.h"
 #include "ochre/upscale/super_xbr.h"
@@ -45,23 +44,17 @@ struct Result {
 
 class UpscaleWorker {
  public:
-  ~UpscaleWorker();  // waits for the job at hand, drops the others
-
   void Add(Job job);
   // The result of the oldest job that waits for one. Nothing: it isn't ready. Costs nothing while
   // none is.
   std::optional<Result> TakeOldest();
 
  private:
-  void Work();
-
   std::atomic<u32> ready_{0};
   std::mutex mutex_;
-  std::condition_variable wake_;
-  std::deque<Job> jobs_;        // under mutex_
   std::deque<Result> results_;  // under mutex_
-  bool stop_ = false;           // under mutex_
-  std::thread thread_{[this] { Work(); }};
+  // Last: it uses all of the above.
+  JobThreads thread_{"Ochre upscale", 1, platform::ThreadPriority::BelowNormal};
 };
 
 }  // namespace ochre::gfx::texture_upscale

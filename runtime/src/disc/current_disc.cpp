@@ -72,10 +72,10 @@ std::optional<std::array<u8, 16>> ReadCommonKey() {
 }
 
 // The translated code fits one revision of one game only.
-void CheckIsThisGame(const DiscId& id) {
+void AcceptOnlyThisGame(const DiscId& id) {
   DiscId expected;
   for (u32 i = 0; i < expected.size(); ++i) expected[i] = Memory::Read8(0x80000000 + i);
-  // Of some games we know the letters alone. The rest is what the disc says.
+  // Of some games we know the letters alone. The rest is what the disc says, also to the game.
   if (expected[4] == 0) std::copy(id.begin() + 4, id.end(), expected.begin() + 4);
   if (id == expected) {
     for (u32 i = 4; i < id.size(); ++i) Memory::Write8(0x80000000 + i, id[i]);
@@ -107,7 +107,7 @@ VodHandle OpenImage(const fs::path& path) {
   VodHandle handle(disc);
   DiscId id;
   vod_disc_id(disc, id.data());
-  CheckIsThisGame(id);
+  AcceptOnlyThisGame(id);
   return handle;
 }
 
@@ -185,7 +185,7 @@ std::vector<u8> CurrentDisc::Insert(const AskForImage& ask) {
       disc.root = ParseFileTable(table);
     } else {
       disc = ReadExtractedFolder(folder);
-      if (disc.id != DiscId{}) CheckIsThisGame(disc.id);
+      if (disc.id != DiscId{}) AcceptOnlyThisGame(disc.id);
       std::cerr << "[dvd] folder=\"" << RuntimeConfigFile::PathToUtf8(folder) << "\"" << std::endl;
     }
   } catch (const ImageRefused& refused) {
