@@ -1,7 +1,7 @@
 // The sound processor's side of its mailbox, played by a host mixer.
 //
 // This game's library sends mails by function calls, so no register is involved, and it has other
-// versions of the sound program than the first game. What the program wouldn't understand is
+// versions of the sound program than Kelvane. What the program wouldn't understand is
 // ignored. Lists are mixed at once: when the mail with their address returns, the sound is there.
 //
 // Threads: main thread.

@@ -93,7 +93,7 @@ Axes g_defaultAxes = {{{SDL_GAMEPAD_AXIS_LEFTX, 1, -1, PAD_AXIS_LEFT_X_POS},
                        {SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 1, -1, PAD_AXIS_TRIGGER_R}}};
 
 bool IsWiiUPro(const GameController& controller) {
-  if (controller.vendorId == kNintendo && controller.productId == kWiiUPro) return true;
+  if (controller.vendorId == kConsoleMaker && controller.productId == kWiiUPro) return true;
   const char* name = SDL_GetGamepadName(controller.gamepad);
   return name != nullptr && std::strstr(name, "Wii U Pro Controller") != nullptr;
 }

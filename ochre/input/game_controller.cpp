@@ -45,7 +45,7 @@ GameController Describe(u32 joystick, SDL_Gamepad* gamepad) {
   controller.vendorId = SDL_GetGamepadVendor(gamepad);
   controller.productId = SDL_GetGamepadProduct(gamepad);
   controller.isGameCubeAdapter =
-      controller.vendorId == kNintendo && controller.productId == kGameCubeAdapter;
+      controller.vendorId == kConsoleMaker && controller.productId == kGameCubeAdapter;
   controller.path = Text(SDL_GetGamepadPath(gamepad));
   controller.connectSlot = TakeConnectSlot(joystick, gamepad);
   controller.rumbleStopQuirk =

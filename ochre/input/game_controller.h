@@ -16,7 +16,7 @@ namespace ochre::input {
 
 inline constexpr Module Log{"ochre::input"};
 
-inline constexpr u16 kNintendo = 0x057E;
+inline constexpr u16 kConsoleMaker = 0x057E;
 inline constexpr u16 kGameCubeAdapter = 0x0337;
 inline constexpr u16 kWiiUPro = 0x0330;
 inline constexpr u16 kLaterGameCubePad = 0x2073;  // made for a console with other triggers

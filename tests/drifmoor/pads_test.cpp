@@ -93,7 +93,7 @@ TEST_F(DrifmoorPads, RemotesComeWithTheirExtension) {
   EXPECT_EQ(func_801BF64C(), 3);
 
   VirtualGamepad remote(
-      {"Nintendo Wii Remote with Nunchuk", 0x057E, 0x0306, {SDL_SENSOR_ACCEL, SDL_SENSOR_ACCEL_L}});
+      {"Wii Remote with Nunchuk", 0x057E, 0x0306, {SDL_SENSOR_ACCEL, SDL_SENSOR_ACCEL_L}});
   Read();
   func_80197380(0, kRecords, 1);  // switches the sensors on
   remote.Press(15);               // A

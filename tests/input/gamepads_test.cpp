@@ -155,7 +155,7 @@ TEST(ControllerNames, AreFoundAsWritten) {
 // ---- Remotes
 
 VirtualGamepad::Device Remote(const char* extension) {
-  return {std::string("Nintendo Wii Remote") + extension,
+  return {std::string("Wii Remote") + extension,
           0x057E,
           0x0306,
           {SDL_SENSOR_ACCEL, SDL_SENSOR_ACCEL_L}};
@@ -256,13 +256,13 @@ TEST(WiiRemotes, AreToldFromOtherPads) {
     Kind expected;
   };
   for (const Case& c : {Case{nullptr, Kind::None},
-                        {"Nintendo Wii Remote Pro Controller", Kind::None},
-                        {"Nintendo Wii U Pro Controller", Kind::WiiUPro},
+                        {"Wii Remote Pro Controller", Kind::None},
+                        {"Wii U Pro Controller", Kind::WiiUPro},
                         {"Classic Controller", Kind::None},
-                        {"Nintendo Wii Remote with Unknown Extension", Kind::WiiRemote}}) {
+                        {"Wii Remote with Unknown Extension", Kind::WiiRemote}}) {
     EXPECT_EQ(WiiRemoteInput::KindForName(c.name), c.expected) << c.name;
   }
-  VirtualGamepad pro({"Nintendo Wii U Pro Controller", 0x057E, 0x0330, {}});
+  VirtualGamepad pro({"Wii U Pro Controller", 0x057E, 0x0330, {}});
   pro.Press(SDL_GAMEPAD_BUTTON_EAST);
   NextFrame();
   WiiRemoteInput::KpadSample sample;

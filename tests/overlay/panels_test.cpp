@@ -311,8 +311,7 @@ TEST(ControllerPanel, TakesAnExpressionWhenItsFieldIsLeft) {
 
 TEST(ControllerPanel, CalibratesARemote) {
   constexpr f32 kGravity = 9.80665f;
-  VirtualGamepad remote(
-      {"Nintendo Wii Remote with Classic Controller", 0x057E, 0x0306, {SDL_SENSOR_ACCEL}});
+  VirtualGamepad remote({"Wii Remote with Classic Controller", 0x057E, 0x0306, {SDL_SENSOR_ACCEL}});
   remote.Press(SDL_GAMEPAD_BUTTON_EAST);
   Tap(XK_F10);
   OpenMenu("Controller settings");

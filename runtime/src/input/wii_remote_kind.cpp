@@ -14,7 +14,7 @@ namespace WiiRemoteInput {
 namespace {
 
 constexpr u64 kGraceMs = 3000;
-constexpr u16 kNintendo = 0x057E;
+constexpr u16 kConsoleMaker = 0x057E;
 
 bool Contains(const char* name, std::string_view part) {
   return name != nullptr && std::string_view(name).find(part) != std::string_view::npos;
@@ -61,7 +61,7 @@ SDL_Gamepad* GamepadAt(u32 port) {
 
 bool HasKernelDriver(u32 joystick) {
   const char* path = SDL_GetGamepadPathForID(joystick);
-  return SDL_GetGamepadVendorForID(joystick) == kNintendo && path != nullptr &&
+  return SDL_GetGamepadVendorForID(joystick) == kConsoleMaker && path != nullptr &&
          std::string_view(path).starts_with("/dev/input/");
 }
 bool HasKernelDriver(SDL_Gamepad* gamepad) { return HasKernelDriver(SDL_GetGamepadID(gamepad)); }

@@ -1,7 +1,7 @@
 // What the runtime knows of the game: its disc, and its executable's variables and routines.
 //
 // Low memory (0x80000000 to 0x80003FFF) is laid out by the console, all else by the one game that a
-// program plays. A program for another game than the first brings a `kGame` of its own, as an
+// program plays. A program for another game than Kelvane brings a `kGame` of its own, as an
 // object of its link (drifmoor/game_addresses.cpp).
 #pragma once
 

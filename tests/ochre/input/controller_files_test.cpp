@@ -114,11 +114,11 @@ TEST(ControllerFiles, KeepOtherPortsOfTheAdapter) {
   TemporaryFolder folder;
   std::string old = "CTRL" + std::string("\3\0\0\0\1", 5);
   old.resize(32 + 4 * 266, 'x');
-  const char* name = "Nintendo GameCube Controller_057E_0337.controller";
+  const char* name = "GameCube Controller_057E_0337.controller";
   Session session(folder);
-  VirtualGamepad adapter({"Nintendo GameCube Controller", 0x057E, 0x0337, {}});
+  VirtualGamepad adapter({"GameCube Controller", 0x057E, 0x0337, {}});
   add_controller(adapter.id());
-  ASSERT_EQ(PADGetName(1), std::string("Nintendo GameCube Controller"));
+  ASSERT_EQ(PADGetName(1), std::string("GameCube Controller"));
   EXPECT_TRUE(PADIsGCAdapter(1));
   WriteFile(folder / name, old);
   PADRestoreDefaultMapping(1);

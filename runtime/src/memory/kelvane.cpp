@@ -1,4 +1,4 @@
-// The game that `oxbarrow` plays.
+// Kelvane, the game that `oxbarrow` plays.
 //
 // It lies in an archive: a program that defines kGame itself has that one in its link before, and
 // this file stays out.
