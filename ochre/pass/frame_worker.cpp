@@ -41,6 +41,7 @@ void Encode(const std::function<void()>& frame) {
 void WorkerMain() {
   platform::NameCurrentThread("Ochre frames");
   g_frameWorker.threadId = platform::CurrentThreadId();
+  g_frameWorker.threadId.notify_all();
   std::unique_lock lock(g_frameWorker.mutex);
   while (true) {
     g_frameWorker.changed.wait(lock, [] { return g_frameWorker.stop || g_frameWorker.frame; });
@@ -60,6 +61,7 @@ void WorkerMain() {
 void start_frame_worker() {
   g_frameWorker.stop = false;
   g_frameWorker.thread = std::thread(WorkerMain);
+  g_frameWorker.threadId.wait(0);
 }
 
 void stop_frame_worker() {
