@@ -60,13 +60,16 @@ unsigned long long ReadXcr0() {
 [[noreturn]] void ReportUnsupportedCpu(const char* missing) {
   ProcessorCheckText report{};
   Append(report,
-         "[runtime] This build needs a processor that supports the x86-64-v3 instruction set.\n\n"
+         "This build needs a processor that supports the x86-64-v3 instruction set.\n\n"
          "Missing on this machine: ");
   Append(report, missing);
   Append(report,
          "\n\nx86-64-v3 covers Intel Core processors from Haswell (4th generation, 2013) onward "
-         "and AMD processors from Excavator (2015) onward.\n");
+         "and AMD processors from Excavator (2015) onward.");
+  WriteStdErrEarly("[runtime] ");
   WriteStdErrEarly(report.text);
+  WriteStdErrEarly("\n");
+  ShowErrorBoxEarly("Skelmar_3 PC - Unsupported Processor", report.text);
   EndProcessEarly(1);
 }
 

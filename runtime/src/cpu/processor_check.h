@@ -7,7 +7,7 @@
 #pragma once
 
 // Runs before all other initialisers of the program. Returns when the processor qualifies;
-// otherwise says what is missing on standard error and ends the process with code 1.
+// otherwise says what is missing, on standard error and in a box, and ends the process with code 1.
 void VrkHostCpuBaselineInit();
 
 // Where the check takes its facts from.
