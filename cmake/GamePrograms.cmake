@@ -20,6 +20,15 @@ function(game_program target folder)
 endfunction()
 set(GAME_MAIN ${CMAKE_SOURCE_DIR}/runtime/src/start/main.cpp)
 
+# A recompiler puts hundreds of functions into a file, and each memory access is inlined: such a file takes the
+# compiler up to 2 GB. One for each core could end the build, or the desktop.
+cmake_host_system_information(RESULT megabytes QUERY AVAILABLE_PHYSICAL_MEMORY)
+math(EXPR compilers "${megabytes} / 2048")
+if(compilers LESS 1)
+  set(compilers 1)
+endif()
+set_property(GLOBAL APPEND PROPERTY JOB_POOLS large_files=${compilers})
+
 # recompiled_game(<target> <sources> <folder>): the program for a recompiler's output.
 function(recompiled_game target sources folder)
   file(GLOB_RECURSE files CONFIGURE_DEPENDS ${sources}/*.cpp)
@@ -30,5 +39,5 @@ function(recompiled_game target sources folder)
   target_include_directories(${target} PRIVATE ${sources})
   # A generator's habits are not ours to warn of.
   target_compile_options(${target} PRIVATE -w)
-  set_target_properties(${target} PROPERTIES OUTPUT_NAME oxbarrow)
+  set_target_properties(${target} PROPERTIES OUTPUT_NAME oxbarrow JOB_POOL_COMPILE large_files)
 endfunction()
