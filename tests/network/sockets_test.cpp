@@ -160,10 +160,17 @@ TEST_F(Sockets, TranslateAddressesAndOptions) {
   PutWords(kOutput, {fd, 0xFFFF, 0x1009, 0, 0xFF});
   EXPECT_EQ(Request(kIoctl, sockets_, {8, 0, 0, kOutput, 20}), 0);
   EXPECT_EQ(Memory::Read64(kOutput + 12), u64{4} << 32);
-  EXPECT_EQ(Socket(9, {fd, 0xFFFF, 4, 4, 1}), 0);
-  PutWords(kOutput, {fd, 0xFFFF, 4});
-  EXPECT_EQ(Request(kIoctl, sockets_, {8, 0, 0, kOutput, 20}), 0);
-  EXPECT_EQ(Memory::Read32(kOutput + 16), 1u);
+  // Two of them do something here: reusing addresses, and sending without delay.
+  const std::pair<u32, u32> options[] = {{0xFFFF, 0x4},    {0xFFFF, 0x10},   {0xFFFF, 0x80},
+                                         {0xFFFF, 0x1005}, {0xFFFF, 0x1006}, {6, 1}};
+  for (const auto& [level, option] : options) {
+    for (const u32 value : {1u, 0u}) {
+      EXPECT_EQ(Socket(9, {fd, level, option, 4, value}), 0) << option;
+      PutWords(kOutput, {fd, level, option, 0, 0xFF});
+      EXPECT_EQ(Request(kIoctl, sockets_, {8, 0, 0, kOutput, 20}), 0) << option;
+      EXPECT_EQ(Memory::Read64(kOutput + 12), u64{4} << 32 | value) << option;
+    }
+  }
 
   const auto ask = [&](u32 option, u32 size) {
     PutWords(kInput, {0, option});

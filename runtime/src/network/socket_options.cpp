@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <optional>
 
 namespace NetworkHle {
 namespace {
@@ -28,6 +29,23 @@ constexpr Known kOptions[] = {
     {kTcpLevel, 0x0001, SocketOption::NoDelay},
 };
 
+// Those that a game may set and read back, and that change nothing here: the host's sockets never
+// wait, and leave to the host how data travels.
+constexpr u32 kWithoutEffect[] = {
+    0x0010,  // no routing
+    0x0080,  // closing waits for unsent data
+    0x1005,  // time limit for sending
+    0x1006,  // and for receiving
+};
+static_assert(std::size(kWithoutEffect) == std::tuple_size_v<decltype(WiiSocket::keptOptions)>);
+
+// Where the game's value is kept.
+std::optional<size_t> FindKept(u32 level, u32 option) {
+  const auto* const place = std::ranges::find(kWithoutEffect, option);
+  if (level != kSocketLevel || place == std::end(kWithoutEffect)) return std::nullopt;
+  return static_cast<size_t>(place - std::begin(kWithoutEffect));
+}
+
 const Known* Find(u32 level, u32 option) {
   const auto known = std::ranges::find_if(
       kOptions, [&](const Known& entry) { return entry.level == level && entry.option == option; });
@@ -37,11 +55,19 @@ const Known* Find(u32 level, u32 option) {
 }  // namespace
 
 int GetSocketOption(const WiiSocket& socket, u32 level, u32 option, s32& value) {
+  if (const auto kept = FindKept(level, option)) {
+    value = socket.keptOptions[*kept];
+    return 0;
+  }
   const Known* const known = Find(level, option);
   return known ? socket.native.GetOption(known->native, value) : ENOPROTOOPT;
 }
 
 int SetSocketOption(WiiSocket& socket, u32 level, u32 option, s32 value) {
+  if (const auto kept = FindKept(level, option)) {
+    socket.keptOptions[*kept] = value;
+    return 0;
+  }
   const Known* const known = Find(level, option);
   return known ? socket.native.SetOption(known->native, value) : ENOPROTOOPT;
 }

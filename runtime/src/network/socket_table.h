@@ -3,6 +3,7 @@
 // Main thread, as everything that the game asks of the network.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
 
@@ -15,8 +16,9 @@ struct WiiSocket {
   platform::Socket native;
   u32 id = 0;  // tells it from later ones of the same number
   int type = platform::kStreamSocket;
-  bool guestNonBlocking = false;  // as the game sees it; the host's never waits by itself
-  bool connecting = false;        // an attempt is under way
+  bool guestNonBlocking = false;     // as the game sees it; the host's never waits by itself
+  bool connecting = false;           // an attempt is under way
+  std::array<s32, 4> keptOptions{};  // set by the game, without effect here
   std::optional<platform::InternetAddress> peer;  // of a connection that was there at once
   std::string accountRequest;                     // gathered until it is whole
   s32 lastLoggedSendError = 0;
