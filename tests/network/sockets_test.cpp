@@ -67,6 +67,36 @@ TEST_F(Sockets, ExchangeDatagrams) {
   EXPECT_LT(Clock::now() - start, 500ms);
 }
 
+// A connected datagram socket goes on when nobody listens, and hears whoever comes later.
+TEST_F(Sockets, SendDatagramsToAClosedPort) {
+  const u32 here = NewSocket(2), there = NewSocket(2);
+  Bind(here, 0);
+  Bind(there, 0);
+  const u16 port = PortOf(there), ownPort = PortOf(here);
+  Socket(3, {there});
+  EXPECT_EQ(Connect(here, port), 0);
+  const auto sendAndWait = [&] {
+    EXPECT_EQ(Send(here, "hello"), 5);
+    usleep(1000);  // the answer of the closed port may take its time
+  };
+  for (int i = 0; i < 5; ++i) {
+    sendAndWait();
+    PutWords(kOutput, {here, 1, 0xEE});
+    EXPECT_EQ(Request(kIoctl, sockets_, {11, kInput, 8, kOutput, 12}), 0);
+    EXPECT_EQ(Memory::Read32(kOutput + 8), 0u);
+    sendAndWait();
+    EXPECT_EQ(Receive(here, 16), -6);
+  }
+  const u32 late = NewSocket(2);
+  EXPECT_EQ(Bind(late, port), 0);
+  EXPECT_EQ(Connect(late, ownPort), 0);
+  EXPECT_EQ(Send(here, "hello"), 5);
+  EXPECT_EQ(WaitFor(late, 1), 1u);
+  EXPECT_EQ(Send(late, "hi"), 2);
+  EXPECT_EQ(WaitFor(here, 1), 1u);
+  EXPECT_EQ(Receive(here, 16), 2);
+}
+
 TEST_F(Sockets, WaitASecondAtMost) {
   const u32 fd = ConnectedTo(PortOf(Listener(4)));
   const auto timed = [&](u32 flags) {

@@ -15,6 +15,16 @@ constexpr u32 kCanBeWanted =
     platform::Socket::kReadNormal | platform::Socket::kReadBand | platform::Socket::kWriteNormal;
 constexpr u32 kNoSuchSocket = 0x80;
 
+struct Entry {
+  u32 place;
+  u32 told;  // the events that the game hears of
+};
+
+// A datagram socket isn't told that nobody listens at the other end.
+u32 EventsToldOf(const WiiSocket& socket) {
+  return socket.type == platform::kDatagramSocket ? ~u32{platform::Socket::kError} : ~0u;
+}
+
 }  // namespace
 
 s32 PollWiiSockets(const RuntimeHle::IoVector& list) {
@@ -22,12 +32,12 @@ s32 PollWiiSockets(const RuntimeHle::IoVector& list) {
     return kBadRequest;
   }
   std::vector<platform::PolledSocket> polled;
-  std::vector<u32> places;  // of their entries
+  std::vector<Entry> entries;
   std::vector<u32> missing;
   for (u32 at = 0; at + kEntrySize <= list.length; at += kEntrySize) {
     if (const WiiSocket* const socket = GetWiiSocket(WordAt(list, at))) {
       polled.push_back({&socket->native, WordAt(list, at + kEvents) & kCanBeWanted});
-      places.push_back(at);
+      entries.push_back({at, EventsToldOf(*socket)});
     } else {
       missing.push_back(at);
     }
@@ -36,7 +46,9 @@ s32 PollWiiSockets(const RuntimeHle::IoVector& list) {
   int ready = 0;
   const int error = polled.empty() ? 0 : platform::PollSockets(polled, ready);
   for (size_t i = 0; i < polled.size(); ++i) {
-    WriteWord(list, places[i] + kReturnedEvents, polled[i].happened);
+    const u32 told = polled[i].happened & entries[i].told;
+    if (told == 0 && polled[i].happened != 0) --ready;
+    WriteWord(list, entries[i].place + kReturnedEvents, told);
   }
   for (const u32 at : missing) WriteWord(list, at + kReturnedEvents, kNoSuchSocket);
   const s32 absent = static_cast<s32>(missing.size());

@@ -33,6 +33,15 @@ std::span<u8> Bytes(const IoVector& data) {
   return {Memory::GetPointer(data.address, data.length), data.length};
 }
 
+// A datagram socket isn't told that nobody listens at the other end. The system tells of it once,
+// in place of the next transfer, so that one is tried again.
+template <typename Try>
+Transfer WithoutResets(const WiiSocket& socket, Try transfer) {
+  const Transfer first = transfer();
+  const bool isReset = socket.type == platform::kDatagramSocket && first.error == ECONNREFUSED;
+  return isReset ? transfer() : first;
+}
+
 // Whether a failure deserves a line: a code that the last line didn't tell already.
 bool IsNews(s32 code, s32& lastLogged) {
   if (code == kNothingThere || code == lastLogged) return false;
@@ -54,7 +63,8 @@ s32 ReceiveFrom(const GuestVectors& vectors) {
   const platform::TransferFlags native{(flags & kOutOfBand) != 0, (flags & kPeek) != 0};
   const bool wantsSource = Accepts(source, kSocketAddressSize);
   platform::InternetAddress from;
-  Transfer received = socket->native.Receive(Bytes(data), native, &from);
+  Transfer received =
+      WithoutResets(*socket, [&] { return socket->native.Receive(Bytes(data), native, &from); });
   const bool mayWait = !wantsSource && socket->type == platform::kStreamSocket &&
                        !socket->guestNonBlocking && (flags & kDontWait) == 0;
   if (IsWaiting(received) && mayWait && socket->native.WaitFor(Socket::kReadNormal, kPatience)) {
@@ -84,7 +94,7 @@ s32 SendTo(const GuestVectors& vectors) {
   Transfer sent;
   if (hasDestination) {
     const platform::InternetAddress destination = ReadWiiSockAddr(how, kDestination);
-    sent = socket->native.Send(bytes, flags, &destination);
+    sent = WithoutResets(*socket, [&] { return socket->native.Send(bytes, flags, &destination); });
   } else {
     const AccountWrite plan = PreparePlainNasTcpWrite(*socket, bytes, gathered);
     if (plan == AccountWrite::Held) return static_cast<s32>(data.length);
@@ -93,7 +103,7 @@ s32 SendTo(const GuestVectors& vectors) {
       bytes = AsBytes(gathered);
       sent = SendAll(socket->native, bytes);
     } else {
-      sent = socket->native.Send(bytes, flags);
+      sent = WithoutResets(*socket, [&] { return socket->native.Send(bytes, flags); });
     }
   }
   const u64 count = std::min<u64>(sent.count, data.length);
