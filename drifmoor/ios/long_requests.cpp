@@ -38,6 +38,13 @@ bool DeliverAnswers(CpuContext*) {
 
 // ---- Connections
 
+s32 ConnectFailed(u32 fd, const platform::InternetAddress& address, s32 result) {
+  NetFail("SO_CONNECT fd=%u -> %u.%u.%u.%u:%u FAILED wii=%d", fd, address.host >> 24,
+          address.host >> 16 & 0xFF, address.host >> 8 & 0xFF, address.host & 0xFF, address.port,
+          result);
+  return SetLastSocketError(result);
+}
+
 std::optional<s32> ContinueConnect(u32 fd, u32 id, const platform::InternetAddress& address,
                                    s64 deadline) {
   constexpr s32 kInProgress = -26, kStillTrying = -7, kConnected = -30, kGone = -56;
@@ -55,10 +62,7 @@ std::optional<s32> ContinueConnect(u32 fd, u32 id, const platform::InternetAddre
     socket->peer = address;
     return SetLastSocketError(0);
   }
-  NetFail("SO_CONNECT fd=%u -> %u.%u.%u.%u:%u FAILED wii=%d", fd, address.host >> 24,
-          address.host >> 16 & 0xFF, address.host >> 8 & 0xFF, address.host & 0xFF, address.port,
-          result);
-  return SetLastSocketError(result);
+  return ConnectFailed(fd, address, result);
 }
 
 LongRequest PrepareConnect(const IoVector& input) {
@@ -68,9 +72,10 @@ LongRequest PrepareConnect(const IoVector& input) {
   const WiiSocket* const socket = GetWiiSocket(fd);
   if (!socket) return AnswerWith(kBadSocket);
   if (socket->guestNonBlocking) return {};
-  return [fd, id = socket->id, address = ReadWiiSockAddr(input, 8),
+  return [fd, id = socket->id, ended = socket->attemptsEnded, address = ReadWiiSockAddr(input, 8),
           deadline = platform::SteadyNanos() + kPatience] {
-    return ContinueConnect(fd, id, address, deadline);
+    return *ended ? ConnectFailed(fd, address, kTimedOut)
+                  : ContinueConnect(fd, id, address, deadline);
   };
 }
 

@@ -73,6 +73,33 @@ TEST_F(LongRequests, AConnectionIsThereWhenItsRequestEnds) {
   EXPECT_EQ(Ask(4, {late, 0}), -28);
 }
 
+// Also when the socket is closed right after.
+TEST_F(LongRequests, ShuttingDownEndsAConnectionThatIsNotThereYet) {
+  const u32 listener = NewSocket();
+  Bind(listener, 0);
+  Socket(10, {listener, 0});
+  const u16 port = PortOf(listener);
+  for (int i = 0; i < 3; ++i) Connect(NewSocket(), port);  // its queue is full
+  const auto wait = [&](u32 fd) {
+    PutWords(kInput, {fd, 0, 0x08020000u | port, kLoopback});
+    EXPECT_EQ(Call(func_80194158, {device_, 4, kInput, 16, 0, 0, 0x8040B000, 9}), 0u);
+    EXPECT_FALSE(Network_HLE_ProcessCompletions(&registers_));
+  };
+  for (const bool closes : {false, true}) {
+    const u32 fd = NewSocket();
+    wait(fd);
+    Socket(14, {fd, 0});  // for receiving alone
+    EXPECT_FALSE(Network_HLE_ProcessCompletions(&registers_));
+    Socket(14, {fd, 1});
+    if (closes) Socket(3, {fd});
+    EXPECT_EQ(Heard(9), -40) << closes;
+  }
+  const u32 closed = NewSocket();
+  wait(closed);
+  Socket(3, {closed});
+  EXPECT_EQ(Heard(9), -56);
+}
+
 TEST_F(LongRequests, WaitingEndsWithDataOrInTime) {
   const u32 here = NewSocket(2), there = NewSocket(2);
   Bind(here, 0);

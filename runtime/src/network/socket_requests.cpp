@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <utility>
 
 #include "guest_memory.h"
 #include "network/interface_options.h"
@@ -86,6 +87,7 @@ s32 ShutDown(const Buffers& buffers) {
   if (!socket) return kBadSocket;
   if (socket->type == platform::kDatagramSocket) return 0;
   if (socket->type != platform::kStreamSocket) return kBadSocket;
+  if (direction != 0) *std::exchange(socket->attemptsEnded, std::make_shared<bool>(false)) = true;
   return SocketResult(socket->native.ShutDown(static_cast<int>(direction)));
 }
 

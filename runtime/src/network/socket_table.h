@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -19,6 +20,8 @@ struct WiiSocket {
   bool guestNonBlocking = false;     // as the game sees it; the host's never waits by itself
   bool connecting = false;           // an attempt is under way
   std::array<s32, 4> keptOptions{};  // set by the game, without effect here
+  // Who waits for a connection keeps a copy: true when the game has shut down sending meanwhile.
+  std::shared_ptr<bool> attemptsEnded = std::make_shared<bool>(false);
   std::optional<platform::InternetAddress> peer;  // of a connection that was there at once
   std::string accountRequest;                     // gathered until it is whole
   s32 lastLoggedSendError = 0;
