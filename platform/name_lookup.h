@@ -24,7 +24,7 @@ struct NamedAddress {
   InternetAddress address;
 };
 
-// IPv4 alone. Empty, with a reason, when there is none.
+// IPv4 alone, each address for one type of socket. Empty, with a reason, when there is none.
 std::vector<NamedAddress> LookUpName(const NameQuery& query, std::string& reason);
 
 }  // namespace platform

@@ -19,6 +19,8 @@ std::vector<NamedAddress> LookUpName(const NameQuery& query, std::string& reason
   }
   std::vector<NamedAddress> addresses;
   for (const addrinfo* entry = found; entry; entry = entry->ai_next) {
+    // Without a wanted type, the system lists each address for every type of socket.
+    if (entry->ai_socktype != found->ai_socktype) continue;
     const auto& address = *reinterpret_cast<const sockaddr_in*>(entry->ai_addr);
     addresses.push_back({entry->ai_socktype,
                          entry->ai_protocol,

@@ -137,6 +137,7 @@ TEST_F(LongRequests, NamesHaveAddresses) {
   EXPECT_EQ(Memory::Read32(kOutput + 8), 0x00020004u);
   const u32 addresses = Memory::Read32(kOutput + 12);
   EXPECT_EQ(Memory::Read32(Memory::Read32(addresses)), kLoopback);
+  EXPECT_EQ(Memory::Read32(addresses + 4), 0u);  // once
 
   EXPECT_EQ(AskName(21, "localhost", 4), 1);
   EXPECT_EQ(Memory::Read32(kOutput), kLoopback);
@@ -156,6 +157,12 @@ TEST_F(LongRequests, NamesHaveAddresses) {
   EXPECT_EQ(Memory::Read32(kOutput + 4), 2u);
   const u32 address = Memory::Read32(kOutput + 24);
   EXPECT_EQ(Memory::Read64(address), 0x100200507F000001u);
+  for (const u32 type : {0u, 2u}) {  // any, datagrams
+    PutWords(kHow, {0, 2, type, 0});
+    ASSERT_EQ(Call(func_801945E0, {device_, 24, 3, 1, vectors}), 0u);
+    EXPECT_EQ(Memory::Read32(kOutput + 8), type == 0 ? 1 : type);
+    EXPECT_EQ(Memory::Read32(kOutput + 28), 0u) << "no second entry";
+  }
   Memory::Write32(kHow + 4, 23);
   EXPECT_EQ(static_cast<s32>(Call(func_801945E0, {device_, 24, 3, 1, vectors})), -305);
 }
