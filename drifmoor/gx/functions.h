@@ -72,6 +72,9 @@ void GX__InitTlutObj_80170f80(u32 object, u32 colors, u32 format, u32 entries);
 void GX__LoadTlut_80170fa8(u32 object, u32 name);
 
 // ---- Transform. Matrices and vectors by address; what lies outside of memory changes nothing.
+void GX__SetViewport_801733b4(f32 left, f32 top, f32 width, f32 height, f32 nearZ, f32 farZ);
+void GX__SetViewportJitter_80173378(f32 left, f32 top, f32 width, f32 height, f32 nearZ, f32 farZ,
+                                    u32 field);
 void GX__GetViewportv_801733e0(u32 target);
 void GX__SetZScaleOffset_80173400(f32 scale, f32 offset);
 void GX__SetScissor_80173430(u32 left, u32 top, u32 width, u32 height);

@@ -1,4 +1,6 @@
 // Viewport, scissor, projection, matrices and lights.
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <optional>
@@ -12,6 +14,9 @@
 namespace {
 
 constexpr f32 kMaxDepth = 16'777'215;
+
+// As the game set it. The renderer's copy lies half a line higher for one of the two fields.
+f32 g_viewport[6] = {};
 
 // Carries out what needs guest memory. Where there is none, the game goes on without.
 template <typename Body>
@@ -40,11 +45,16 @@ u32 Corner(u32 word, u32 x, u32 y) { return WithBits(WithBits(word, 0, 11, y), 1
 
 }  // namespace
 
+void GX__SetViewport_801733b4(f32 left, f32 top, f32 width, f32 height, f32 nearZ, f32 farZ) {
+  GX__SetViewportJitter_80173378(left, top, width, height, nearZ, farZ, 1);
+}
+void GX__SetViewportJitter_80173378(f32 left, f32 top, f32 width, f32 height, f32 nearZ, f32 farZ,
+                                    u32 field) {
+  std::ranges::copy(std::array{left, top, width, height, nearZ, farZ}, g_viewport);
+  GXSetViewportJitter(left, top, width, height, nearZ, farZ, field);
+}
 void GX__GetViewportv_801733e0(u32 target) {
-  if (target == 0) return;
-  f32 values[6];
-  GXGetViewportv(values);
-  WithGuestMemory([&] { StoreFloats(target, values); });
+  if (target != 0) WithGuestMemory([&] { StoreFloats(target, g_viewport); });
 }
 
 void GX__SetZScaleOffset_80173400(f32 scale, f32 offset) {

@@ -137,10 +137,16 @@ TEST_F(DrifmoorGraphics, KeepTheGamesOwnRecord) {
 }
 
 TEST_F(DrifmoorGraphics, RememberViewportAndProjection) {
+  const auto expectViewport = [](const char* what) {
+    func_801733e0(kResult);
+    EXPECT_EQ((Words<6>(kResult)),
+              (std::array<u32, 6>{0x3F800000, 0x40000000, 0x40400000, 0x40800000, 0, 0x3F800000}))
+        << what;
+  };
   func_801733b4(1, 2, 3, 4, 0, 1);
-  func_801733e0(kResult);
-  EXPECT_EQ((Words<6>(kResult)),
-            (std::array<u32, 6>{0x3F800000, 0x40000000, 0x40400000, 0x40800000, 0, 0x3F800000}));
+  expectViewport("whole pictures");
+  func_80173378(1, 2, 3, 4, 0, 1, 0);
+  expectViewport("the field that lies higher");
 
   const auto projection = [](std::array<u32, 7> values) {
     for (u32 i = 0; i < 7; ++i) Memory::Write32(kObject + i * 4, values[i]);
