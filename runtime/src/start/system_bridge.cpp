@@ -25,11 +25,14 @@ struct SeedEntry {
 };
 
 std::vector<SeedEntry> SeedsOfEveryConsole() {
+  // How the mod distribution's game code knows that it was recompiled.
+  const u32 marker = RuntimeProduct::Active().id == 1 ? 1 : 0;
   return {
       {0x80000000, kGame.discCode, "Disc game code", false},
       {0x80000004, kGame.discTail, "Disc ID tail", false},
       {0x80003180, kGame.discCode, "OS app game code", false},
       {0x80003194, kGame.discCode, "OS app gamename", false},
+      {0x800017D8, marker, "Tinselback recomp runtime marker", true},
       {0x800000F8, 243'000'000, "__OSBusClock", false},
       {0x800000FC, 729'000'000, "__OSClock", false},
       {0x80003140, 0x00240E18, "IOS36 version", false},
