@@ -165,26 +165,40 @@ TEST_F(Mixer, CompressesAndLetsGo) {
   EXPECT_EQ(gainAfter(0x200), 0x8000);
 }
 
+// Each layout of voices: one by the program's version, the others by what the voices look like.
 TEST_F(Mixer, WritesVoicesBackAndFollowsTheChain) {
-  for (u32 i = 0; i < 96; ++i) Memory::Write16(0x80010000 + i * 2, 1000);
-  for (u32 i = 0; i < 2; ++i) {
-    AXPBWii voice{};
-    voice.conversion = 2;
-    voice.nextHigh = i == 0 ? kVoice >> 16 : 0;
-    voice.nextLow = i == 0 ? (kVoice & 0xFFFF) + 0x200 : 0;
-    voice.mixerControlLow = 1;
-    voice.state = 1;
-    voice.format = 0x0A;
-    voice.gain = 0x800;
-    voice.currentLow = 0x8000;
-    voice.endHigh = 1;
-    voice.envelope.volume = 0x8000;
-    voice.main[0].volume = 0x8000;
-    WriteParameterBlock(kVoice + i * 0x200, PBLayout::kWithoutUpdates, voice);
+  struct Case {
+    u32 version;
+    PBLayout layout;
+    u32 position;  // of the current address's lower half, in bytes
+  };
+  for (const Case& c : {Case{0xADBC06BD, PBLayout::kWithoutUpdatesAndBiquadEnd, 0x7C},
+                        Case{0, PBLayout::kWithoutUpdates, 0x7C}, Case{0, PBLayout::kAll, 0x86}}) {
+    SCOPED_TRACE(c.position);
+    mixer_.Restart(c.version);
+    for (u32 i = 0; i < 96; ++i) Memory::Write16(0x80010000 + i * 2, 1000);
+    for (u32 i = 0; i < 2; ++i) {
+      AXPBWii voice{};
+      voice.conversion = 2;
+      voice.nextHigh = i == 0 ? kVoice >> 16 : 0;
+      voice.nextLow = i == 0 ? (kVoice & 0xFFFF) + 0x200 : 0;
+      voice.mixerControlLow = 1;
+      voice.state = 1;
+      voice.format = 0x0A;
+      voice.gain = 0x800;
+      voice.currentLow = 0x8000;
+      voice.endHigh = 1;
+      voice.envelope.volume = 0x8000;
+      voice.main[0].volume = 0x8000;
+      voice.ratioHigh = 1;
+      WriteParameterBlock(kVoice + i * 0x200, c.layout, voice);
+    }
+    Run({W(0), A(kBuses), W(4), A(kVoice), W(11), W(0x8000), A(0), A(kOutput), W(14)});
+    EXPECT_EQ(Left(95), 2000);
+    for (u32 i = 0; i < 2; ++i) {
+      EXPECT_EQ(Memory::Read16(kVoice + i * 0x200 + c.position), 0x8060) << i;
+    }
   }
-  Run({W(0), A(kBuses), W(4), A(kVoice), W(11), W(0x8000), A(0), A(kOutput), W(14)});
-  EXPECT_EQ(Left(95), 2000);
-  for (u32 i = 0; i < 2; ++i) EXPECT_EQ(Memory::Read16(kVoice + i * 0x200 + 0x7C), 0x8060) << i;
 }
 
 // The third numbering: the game changes a voice before each third of the frame.
@@ -206,6 +220,7 @@ TEST_F(Mixer, AppliesUpdatesWithinAFrame) {
   constexpr u16 kUpdates[] = {8, 1, 10, 0x4000, 155, 7};
   for (u32 i = 0; i < 6; ++i) Memory::Write16(0x8000B000 + i * 2, kUpdates[i]);
   WriteParameterBlock(kVoice, PBLayout::kAll, voice);
+  mixer_.Restart(0x7699AF32);
   mixer_.ExecuteCommandList(
       List({W(0), A(kBuses), W(4), A(kVoice), W(5), W(12), A(0), A(kOutput), W(15)},
            AXCommandLayout::kSeparateVoiceAddress));

@@ -72,21 +72,26 @@ bool HasFilters(u32 fingerprint, AXCommandLayout layout) {
   return fingerprint == 0x347112BA || fingerprint == 0x4CC52064;
 }
 
-// All but one of the program's versions differ in both layouts at once.
-PBLayout PBLayoutOf(u32 fingerprint, AXCommandLayout commands) {
-  if (fingerprint == 0xADBC06BD) return PBLayout::kWithoutUpdatesAndBiquadEnd;
-  switch (commands) {
-    case AXCommandLayout::kOutputHasVolume: break;
-    case AXCommandLayout::kOutputWithoutVolume: return PBLayout::kWithoutUpdatesAndBiquadEnd;
-    case AXCommandLayout::kSeparateVoiceAddress: return PBLayout::kAll;
+// Nothing for an unknown version.
+std::optional<PBLayout> PBLayoutOf(u32 fingerprint) {
+  switch (fingerprint) {
+    case 0x347112BA:
+    case 0x4CC52064: return PBLayout::kWithoutUpdates;
+    case 0xADBC06BD:
+    case 0xD9C4BF34: return PBLayout::kWithoutUpdatesAndBiquadEnd;
+    case 0xFA450138:
+    case 0x7699AF32: return PBLayout::kAll;
+    default: return std::nullopt;
   }
-  return PBLayout::kWithoutUpdates;
 }
 
 }  // namespace
 
 void AXWii::Restart(u32 fingerprint) {
   fingerprint_ = fingerprint;
+  // An unknown program beside the mixer's own changes nothing about its voices.
+  const std::optional<PBLayout> layout = PBLayoutOf(fingerprint);
+  if (layout || fingerprint == 0) voiceLayout_ = layout;
   compressorFrames_ = 0;
 }
 
@@ -176,10 +181,10 @@ MixTarget AXWii::TargetOf(u32 firstSample, u32 samples) {
 
 void AXWii::ProcessPBList(u32 address, AXCommandLayout commands) {
   const VoiceOptions options{coefficients_, HasFilters(fingerprint_, commands)};
-  const PBLayout layout = PBLayoutOf(fingerprint_, commands);
   for (u32 i = 0; i < kMostVoices && address != 0; ++i) {
+    if (!voiceLayout_) voiceLayout_ = RecognizeLayout(address);
     AXPBWii voice;
-    ReadParameterBlock(address, layout, voice);
+    ReadParameterBlock(address, voiceLayout_.value_or(PBLayout::kWithoutUpdates), voice);
     const u32 mixControl = AXMixControl(Join(voice.mixerControlHigh, voice.mixerControlLow));
     const u16* const counts = voice.updateCounts;
     if (commands == AXCommandLayout::kSeparateVoiceAddress &&
@@ -188,7 +193,7 @@ void AXWii::ProcessPBList(u32 address, AXCommandLayout commands) {
     } else {
       ProcessVoice(voice, TargetOf(0, kFrameSamples), mixControl, options);
     }
-    WriteParameterBlock(address, layout, voice);
+    if (voiceLayout_) WriteParameterBlock(address, *voiceLayout_, voice);
     address = Join(voice.nextHigh, voice.nextLow);
   }
 }

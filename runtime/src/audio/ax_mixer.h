@@ -42,6 +42,7 @@ class AXWii {
   u32 compressorFrames_ = 0;  // until the compressor lets go
   u32 voiceAddress_ = 0;      // third layout, within a list
   u32 fingerprint_ = 0;
+  std::optional<PBLayout> voiceLayout_;  // nothing: no voice has shown it yet
   const s16* coefficients_ = nullptr;
 };
 

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "audio/mix_memory.h"
+#include "guest_memory.h"
 #include "platform/big_endian.h"
 
 namespace AxDspHle {
@@ -26,7 +27,50 @@ std::span<const Run> RunsOf(PBLayout layout) {
   return kWithoutUpdatesRuns;
 }
 
+bool IsMemory(u32 address) {
+  constexpr u32 kSize = 16;
+  return MixHost(address, kSize) || (!t_onMixWorker && Memory::Contains(address, kSize));
+}
+
+// How much these words look like those of a voice that plays.
+s32 Likeness(u32 address, const AXPBWii& voice) {
+  const u32 next = Join(voice.nextHigh, voice.nextLow), self = Join(voice.selfHigh, voice.selfLow);
+  const u16 format = voice.format;
+  const struct {
+    bool present;
+    s32 points, otherwise;
+  } signs[] = {
+      {next == 0 || IsMemory(next), 8, -16},
+      {self == address, 12, self == 0 || IsMemory(self) ? 2 : -8},
+      {format == 0x00 || format == 0x0A || format == 0x19, 14, -12},
+      {Join(voice.ratioHigh, voice.ratioLow) - 1 < 0x40000, 12, -12},
+      {voice.loopHigh < 0x400, 5, -5},
+      {voice.endHigh < 0x400, 5, -5},
+      {(voice.currentHigh & 0x4000) == 0, 5, -5},
+      {Join(voice.endHigh, voice.endLow) >= Join(voice.loopHigh, voice.loopLow), 8, 0},
+      {voice.type < 2, 3, -4},
+      {voice.conversion < 3, 8, -10},
+  };
+  s32 sum = 0;
+  for (const auto& sign : signs) sum += sign.present ? sign.points : sign.otherwise;
+  return sum;
+}
+
 }  // namespace
+
+std::optional<PBLayout> RecognizeLayout(u32 address) {
+  s32 most = 19;  // less is no voice
+  std::optional<PBLayout> found;
+  for (const PBLayout layout : {PBLayout::kWithoutUpdates, PBLayout::kAll}) {
+    AXPBWii voice;
+    ReadParameterBlock(address, layout, voice);
+    const s32 likeness = Likeness(address, voice);
+    if (voice.state != 1 || likeness <= most) continue;
+    most = likeness;
+    found = layout;
+  }
+  return found;
+}
 
 void ReadParameterBlock(u32 address, PBLayout layout, AXPBWii& block) {
   block = {};

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 
 #include "platform/types.h"
 
@@ -99,6 +100,10 @@ enum class PBLayout : u32 {
   kWithoutUpdatesAndBiquadEnd = 2,
   kWithoutUpdates = 3,  // the game's
 };
+
+// From the words of a block that plays, for an unknown version: nothing when it doesn't play, or
+// when they don't look like a voice. A block can't tell the second layout from the third.
+std::optional<PBLayout> RecognizeLayout(u32 address);
 
 // Words that the layout lacks are 0, and are not written.
 void ReadParameterBlock(u32 address, PBLayout layout, AXPBWii& block);
