@@ -8,11 +8,22 @@
 #include "drifmoor/guest_field.h"
 #include "drifmoor/os/functions.h"
 #include "interrupts/alarms.h"
+#include "memory/game_addresses.h"
 #include "os/guest_handlers.h"
 
 namespace {
 
 constexpr s32 kMostAlarms = 32;
+
+void ReportMissingAlarms() {
+  static TraceBudget log(1);
+  if (kGame.alarmQueueHead.address != 0 || !log.Take()) return;
+  std::fputs(
+      "[os] The game has set an alarm, which can never ring: where this game keeps its alarms "
+      "isn't known. Add alarmQueueHead, alarmQueueTail, insertAlarmRoutine and "
+      "decrementerCallback to drifmoor/game_addresses.cpp\n",
+      stderr);
+}
 
 }  // namespace
 
@@ -22,6 +33,7 @@ u32 PPCMtdec_8012e594() {
   if (log.Take()) {
     std::fputs("[os] PPCMtdec called (stubbed) - Move To Decrementer\n", stderr);
   }
+  ReportMissingAlarms();
   CpuContext* const context = g_currentCpuContext ? g_currentCpuContext : GetPersistentCpuContext();
   return OsHleInternal::ProcessAlarmQueue(context, kMostAlarms);
 }

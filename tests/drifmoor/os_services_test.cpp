@@ -97,6 +97,15 @@ TEST_F(DrifmoorServices, TellTheRendererOfRewrittenLines) {
   EXPECT_EQ(Memory::Read32(kHere + 4), 0u);
 }
 
+TEST_F(DrifmoorServices, TellOnceOfAlarmsThatNeverRing) {
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 3; ++i) PPCMtdec_8012e594();
+  const std::string log = testing::internal::GetCapturedStderr();
+  const size_t line = log.find("alarm, which can never ring");
+  EXPECT_NE(line, log.npos) << log;
+  EXPECT_EQ(log.find("alarm, which can never ring", line + 1), log.npos) << log;
+}
+
 TEST_F(DrifmoorServices, SetInterruptsUp) {
   OS____InterruptInit_801a661c(0, 0, 0, 0, 0, 0);
   EXPECT_FALSE(OS_HLE_InterruptsEnabled());
