@@ -53,6 +53,7 @@ TEST(ChangedSettings, WorkAtOnceAndStay) {
             "[player] the volume is found: yes\n"
             "[player] the sound follows: yes\n"
             "[player] the pause key is found: yes\n"
+            "[player] a click on a tab is no key: yes\n"
             "[player] the panel keeps its keys: yes\n"
             "[player] F1 closes the settings: yes\n"
             "[player] a held key doesn't fire: yes\n"

@@ -11,6 +11,7 @@
 #include "config/user_config.h"
 #include "gx/gx_render_space.h"
 #include "input/input_blocked.h"
+#include "input/key_bindings.h"
 #include "input/pad_bindings.h"
 #include "ochre.h"
 #include "overlay/gamepad_database.h"
@@ -84,6 +85,21 @@ TEST(Panels, StartWithWhatFitsTogether) {
   EXPECT_TRUE(InConfig("resolution_multiplier = 4 # large")) << "120 images a second";
   EXPECT_EQ(ochre_get_frame_interpolation_fps(), 120u);
   EXPECT_TRUE(InConfig("# The player's own words"));
+}
+
+// With nothing else to show no window is drawn after the panel.
+TEST(Panels, AKeyThatIsGivenUpIsNotWaitedFor) {
+  Settings().show_fps.Set(false);
+  Tap(XK_F1);
+  OpenTab("Controls");
+  ImGuiWindow* page = FindPanel("/Controls");
+  ImGui::SetScrollY(page, page->ScrollMax.y);
+  Pass(2);
+  Press("/Controls", {"kelvane_key_bindings", 64, "K"});
+  EXPECT_TRUE(KelvaneKeyBindings::Capturing());
+  Tap(XK_F1);
+  EXPECT_FALSE(KelvaneKeyBindings::Capturing());
+  Settings().show_fps.Set(true);
 }
 
 TEST(Panels, ControlsChangeTheirSettings) {

@@ -162,8 +162,14 @@ void ChangeSettings(Player& player) {
   Say("the sound follows", Wait([] { return !Hears(); }, 10));
 
   player.OpenTab("Controls");
-  Say("the pause key is found",
-      player.Point("/Controls", {"kelvane_key_bindings", 24, "Escape"}, 0.55f));
+  const auto pointAtPauseKey = [&player] {
+    return player.Point("/Controls", {"kelvane_key_bindings", 24, "Escape"}, 0.55f);
+  };
+  Say("the pause key is found", pointAtPauseKey());
+  player.Click();
+  player.OpenTab("Audio");
+  player.OpenTab("Controls");
+  Say("a click on a tab is no key", pointAtPauseKey());
   player.Click();
   player.Tap(XK_p);
 }
@@ -197,7 +203,8 @@ void Visit() {
     }
     player.Tap(XK_Escape);
     Say("Escape asks", Wait([] { return IsOpen("Exit"); }));
-    // "Exit" ends the program, and this thread with it. On a busy machine the question may miss the first key.
+    // "Exit" ends the program, and this thread with it. On a busy machine the question may miss the
+    // first key.
     for (;;) {
       player.Tap(XK_Left);
       player.Tap(XK_Return);

@@ -40,7 +40,7 @@ void ResetDefaults();
 // The next key or mouse button that is pressed becomes the binding, and loses every other one.
 void BeginCapture(u32 action, u32 slot);
 void CancelCapture();
-// While true a capture leaves mouse buttons alone: the pointer is on the button that cancels it.
+// While true a capture leaves mouse buttons alone: the pointer is on something else to be clicked.
 void SpareMouse(bool spare);
 bool Capturing(u32* action = nullptr, u32* slot = nullptr);
 

@@ -21,6 +21,12 @@ void DrawCell(u32 action, u32 slot, bool captures, bool waitsHere) {
       KelvaneKeyBindings::BindingName(KelvaneKeyBindings::Binding(action, slot));
   const char* label = waitsHere ? "Press a key..." : name.empty() ? "-" : name.c_str();
   const bool clicked = ImGui::Button(label, {-FLT_MIN, 0});
+  if (waitsHere) {
+    // A click elsewhere in a window is meant for what lies there: a tab, another cell, the box that
+    // closes the panel.
+    const bool here = ImGui::IsItemHovered(ImGuiHoveredFlags_NoNavOverride);
+    KelvaneKeyBindings::SpareMouse(ImGui::GetIO().WantCaptureMouse && !here);
+  }
   if (clicked && !g_ignoreClicks) KelvaneKeyBindings::BeginCapture(action, slot);
   if (!captures && !g_ignoreClicks && ImGui::IsItemClicked(ImGuiMouseButton_Right)) {
     KelvaneKeyBindings::SetBinding(action, slot, 0);
@@ -72,8 +78,11 @@ void DrawActionKeys() {
 
   if (captures) {
     if (ImGui::Button("Cancel binding")) KelvaneKeyBindings::CancelCapture();
-    // Else the click would be bound.
-    KelvaneKeyBindings::SpareMouse(ImGui::IsItemHovered());
+    // Another window that came to the front wants its own keys.
+    if (!ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows |
+                                ImGuiFocusedFlags_NoPopupHierarchy)) {
+      KelvaneKeyBindings::CancelCapture();
+    }
     ImGui::SameLine();
   }
   if (ImGui::Button("Restore default keys")) KelvaneKeyBindings::ResetDefaults();

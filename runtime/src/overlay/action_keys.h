@@ -8,7 +8,7 @@ void DrawActionKeys();
 
 // Key presses are a cell's: one waits, or a press has just ended that.
 bool ActionCaptureTakesKeys();
-// After the windows were drawn: a cell that can't be seen doesn't wait.
+// At the end of every drawing pass: a cell that can't be seen doesn't wait.
 void EndHiddenActionCapture();
 
 }  // namespace settings_overlay

@@ -134,8 +134,9 @@ void DrawControlsTab() {
   }
   Note(
       "Keyboard and mouse mode only: roll, depth, IR camera and accelerometers.\n"
-      "The mouse moves the pointer. Click a cell, then press the key or mouse button.\n"
-      "Right-click a cell to clear it. Changes apply and save immediately.");
+      "The mouse moves the pointer. Click a cell, then press the key, or the mouse button on the "
+      "cell. Escape is bound, too; F1 leaves without a change.\n"
+      "Right-click a cell to clear it. Changes apply immediately.");
   DrawActionKeys();
 }
 

@@ -83,7 +83,6 @@ void DrawWindows() {
   DrawExitPrompt();
   controller_mapping_wizard::Draw();
   EndHiddenRebind();
-  EndHiddenActionCapture();
 }
 
 // What happened while nothing was shown is no input for the first window.
@@ -116,6 +115,7 @@ void Draw() {
   }
   if (!TakesInput() || !ImGui::IsAnyItemActive()) StoreChosenAmount();
   EndHiddenExpression();
+  EndHiddenActionCapture();
   ApplyInputBlock();
 }
 
