@@ -1,6 +1,7 @@
 #include "overlay/picture_settings.h"
 
 #include <array>
+#include <utility>
 
 #include "calls/game_graphics_options.h"
 #include "config/user_config.h"
@@ -20,6 +21,15 @@ u32 ConfiguredDisplayMode() {
   return OCHRE_DISPLAY_WINDOWED;
 }
 
+// In the last drawing pass, and at first what the start got. That may be another mode than the
+// player's, who wants his again on the next screen.
+u32 g_lastDisplayMode = OCHRE_DISPLAY_WINDOWED;
+
+void KeepDisplayMode(u32 mode) {
+  if (mode == ConfiguredDisplayMode() || mode >= kDisplayModeConfigNames.size()) return;
+  RuntimeConfigFile::Get().display_mode.Set(kDisplayModeConfigNames[mode]);
+}
+
 void ApplyTextureUpscale() {
   const RuntimeUserConfig& settings = RuntimeConfigFile::Get();
   ochre_set_texture_upscale(settings.texture_upscale.Value(),
@@ -29,12 +39,14 @@ void ApplyTextureUpscale() {
 
 }  // namespace
 
-void ChooseDisplayMode(u32 mode) { ochre_set_display_mode(mode); }
+void ChooseDisplayMode(u32 mode) {
+  ochre_set_display_mode(mode);
+  if (ochre_get_display_mode() == mode) KeepDisplayMode(mode);
+}
 
 void StoreDisplayMode() {
   const u32 mode = ochre_get_display_mode();
-  if (mode == ConfiguredDisplayMode() || mode >= kDisplayModeConfigNames.size()) return;
-  RuntimeConfigFile::Get().display_mode.Set(kDisplayModeConfigNames[mode]);
+  if (std::exchange(g_lastDisplayMode, mode) != mode) KeepDisplayMode(mode);
 }
 
 void ChooseInterpolation(u32 imagesPerSecond) {
@@ -73,6 +85,7 @@ void FollowPictureSettings() {
   settings.frame_interpolation_fps.Follow(
       [](const u32& fps) { ochre_set_frame_interpolation_fps(fps); });
   ochre_set_display_mode(ConfiguredDisplayMode());
+  g_lastDisplayMode = ochre_get_display_mode();
   settings.disable_copy_filter.Follow([](const bool& off) { ochre_set_disable_copy_filter(off); });
   settings.skip_unready_pipelines.Follow(
       [](const bool& skip) { ochre_set_skip_unready_pipelines(skip); });

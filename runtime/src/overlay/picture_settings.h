@@ -6,9 +6,10 @@
 
 namespace settings_overlay {
 
-// The window system may refuse; what it does is stored by the next StoreDisplayMode.
+// The window system may refuse. A mode is stored when the window has it.
 void ChooseDisplayMode(u32 mode);
-// The mode may also change without us: once in each drawing pass.
+// The mode may also change without us: once in each drawing pass. One that the start didn't get
+// stays in the file.
 void StoreDisplayMode();
 
 // 0: the game's own. In-between images of more than four times the console's size are too much, so
