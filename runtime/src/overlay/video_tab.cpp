@@ -49,15 +49,26 @@ void DrawWindow() {
   Draw(Switch{.label = "Show FPS", .setting = &RuntimeUserConfig::show_fps});
 }
 
+void NoteSamples() {
+  const u32 samples = ochre_get_msaa_samples();
+  const u32 chosen = RuntimeConfigFile::Get().msaa.Configured();
+  if (samples == chosen) return;
+  const std::string inUse = fmt::format("In use now: {}x. ", samples);
+  const u32 next = chosen > 1 ? 4 : 1;  // the renderer knows these two
+  if (next == chosen) {
+    Note(inUse + "Applies after restart.");
+  } else {
+    Note(inUse + fmt::format("This renderer has no {}x{}.", chosen,
+                             next == samples ? "" : "; after restart it uses 4x"));
+  }
+}
+
 void DrawQuality() {
   Heading("Quality");
   Draw(Choice<u32>{"Antialiasing",
                    &RuntimeUserConfig::msaa,
                    {{"No antialiasing (1x)", 1}, {"MSAA 2x", 2}, {"MSAA 4x", 4}, {"MSAA 8x", 8}}});
-  const u32 samples = ochre_get_msaa_samples();
-  if (samples != RuntimeConfigFile::Get().msaa.Configured()) {
-    Note(fmt::format("In use now: {}x. Applies after restart.", samples));
-  }
+  NoteSamples();
   Note(
       "Each MSAA level has its own shaders: the first session with a new level compiles them "
       "again (possible stutters) until the cache covers it.");
