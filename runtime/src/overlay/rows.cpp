@@ -214,7 +214,7 @@ template <typename T>
 bool Draw(const Choice<T>& row) {
   Setting<T>& setting = RuntimeConfigFile::Get().*row.setting;
   std::vector<const char*> labels;
-  int selected = -1;
+  int selected = 0;  // the usual one, also for a value that has no line here
   const T value = Shown(setting, false);
   for (const Option<T>& option : row.options) {
     if (option.value == value) selected = static_cast<int>(labels.size());
