@@ -57,7 +57,13 @@ void DrawInfoTab() {
   ImGui::TextUnformatted(
       fmt::format("Version {}   Build {} {}", UpdateCheck::kVersion, __DATE__, __TIME__).c_str());
   ImGui::Text("Created by %s", kMaker);
-  if (ImGui::Button("Open project page")) UpdateCheck::OpenDownloadPage();
+  constexpr std::string_view kProjectPage = PROJECT_PAGE;
+  if constexpr (!kProjectPage.empty()) {
+    if (ImGui::Button("Open project page")) UpdateCheck::OpenDownloadPage();
+    ImGui::SameLine();
+    ImGui::AlignTextToFramePadding();
+    Note(kProjectPage);
+  }
   ImGui::Separator();
   DrawRelease();
   ImGui::Separator();
