@@ -21,7 +21,8 @@ constexpr Switch kSwitches[] = {
      &RuntimeUserConfig::present_on_copy,
      "Does not wait for the next retrace to show a finished frame."},
     {"Decode textures on several cores", &RuntimeUserConfig::parallel_texture_decode,
-     "Spreads new large textures over several cores; same result. Applies immediately."},
+     "Spreads large textures that are enlarged (Video > Texture upscaling) over several cores; "
+     "same result. Applies immediately."},
     {"Decode compressed textures on the GPU", &RuntimeUserConfig::gpu_texture_decode,
      "Uploads CMPR textures as-is (8 times less data) and the graphics card decodes them with the "
      "Wii's exact formula; identical result. Affects new textures."},
