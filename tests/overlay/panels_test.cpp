@@ -237,6 +237,10 @@ TEST(Panels, MuteKeyIsCapturedAndStaysQuietWhileTyping) {
   Tap(XK_m);
   EXPECT_FALSE(Settings().muted.Value());
   EXPECT_TRUE(InConfig("muted = false"));
+  EXPECT_FALSE(FindPanel("##notices"));
+  Tap(XK_m);
+  EXPECT_TRUE(FindPanel("##notices")) << "it says how the sound comes back";
+  Tap(XK_m);
 }
 
 // ---- Controllers

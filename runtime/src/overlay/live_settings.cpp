@@ -15,6 +15,7 @@
 #include "input/pad_rumble.h"
 #include "overlay/configured_buttons.h"
 #include "overlay/gamepad_database.h"
+#include "overlay/key_icons.h"
 #include "overlay/notices.h"
 #include "overlay/options_panel.h"
 #include "overlay/picture_settings.h"
@@ -30,11 +31,27 @@ void StopAllMotors() {
   PADControlAllMotors(kStop);
 }
 
+// The key lies beside Return, and a slip would last for all later starts.
+void SayWhetherMuted(bool muted) {
+  const s32 key = RuntimeConfigFile::Get().mute_key.Value();
+  if (muted) {
+    ShowNotice(NoticeAbout::Sound,
+               fmt::format("Sound off: {} turns it on",
+                           key > 0 ? KelvaneKeyIcons::KeyLabel(static_cast<u32>(key))
+                                   : "F1 > Audio > Mute"));
+  } else {
+    EndNotice(NoticeAbout::Sound);
+  }
+}
+
 void FollowSoundSettings() {
   RuntimeUserConfig& settings = RuntimeConfigFile::Get();
   settings.volume.Follow(
       [](const f32& volume) { AudioBackend::Instance().SetMasterVolume(volume); });
-  settings.muted.Follow([](const bool& muted) { AudioBackend::Instance().SetMuted(muted); });
+  settings.muted.Follow([](const bool& muted) {
+    AudioBackend::Instance().SetMuted(muted);
+    SayWhetherMuted(muted);
+  });
   settings.music_volume.Follow(MusicAttenuation::SetMusicVolume);
   settings.sound_effects_volume.Follow(MusicAttenuation::SetSoundEffectsVolume);
   settings.ui_volume.Follow(MusicAttenuation::SetUiVolume);

@@ -64,7 +64,7 @@ struct Notice {
 std::vector<Notice> g_notices;  // the newest last
 
 void Show(Notice notice) {
-  std::erase_if(g_notices, [&](const Notice& old) { return old.about == notice.about; });
+  EndNotice(notice.about);
   g_notices.push_back(std::move(notice));
 }
 
@@ -138,6 +138,9 @@ void DrawNotices() {
   DrawCurrentNotices();
 }
 
+void EndNotice(NoticeAbout about) {
+  std::erase_if(g_notices, [about](const Notice& notice) { return notice.about == about; });
+}
 void ShowNotice(NoticeAbout about, std::string text) { Show({about, std::move(text), false}); }
 void ShowProblem(NoticeAbout about, std::string text) { Show({about, std::move(text), true}); }
 

@@ -16,9 +16,10 @@ void DrawNotices();
 // Says at the lower left what became of something, for some seconds after the player could first
 // see it. A newer notice about the same takes the place of the older one.
 // Rooms below tell the player through diagnostics/player_messages.h.
-enum class NoticeAbout { ConfigFile, BugReport, DrawDump, Other };
+enum class NoticeAbout { ConfigFile, Sound, BugReport, DrawDump, Other };
 void ShowNotice(NoticeAbout about, std::string text);
 void ShowProblem(NoticeAbout about, std::string text);  // in another colour, and longer
+void EndNotice(NoticeAbout about);                      // it doesn't hold any more
 
 // A window that only shows something: as large as its contents, and transparent to all input.
 // `pivot` is the point of the window that lies at `at`: {0, 0} its top left, {1, 1} its bottom
