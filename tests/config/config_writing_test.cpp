@@ -89,10 +89,13 @@ TEST_F(ConfigWriting, LeavesAFileAloneThatItCannotUnderstand) {
             "[runtime-config] Not updating invalid " + File().string() + "\n");
   EXPECT_EQ(Text(), "[video\nmsaa = 1\n");
   EXPECT_EQ(RuntimeConfigFile::Get().msaa.Value(), 8u);
+  EXPECT_EQ(RuntimeConfigFile::ObstacleToSaving(), "it has an error");
 
+  // Once it is mended, the next change brings the older one along. One that fits nowhere is left.
   WriteFile(File(), "controller = \"gone\"\n");
   RuntimeConfigFile::SetControllerExpression("expr_1_a", "x");
-  EXPECT_EQ(Text(), "controller = \"gone\"\n");
+  EXPECT_EQ(Text(), "controller = \"gone\"\n\n[video]\nmsaa = 8\n");
+  EXPECT_EQ(RuntimeConfigFile::ObstacleToSaving(), "");
 }
 
 TEST_F(ConfigWriting, LeavesNoTemporaryFileWhereItCannotWrite) {

@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <mutex>
+#include <utility>
 
 #include "config/config_places.h"
 #include "config/user_config.h"
@@ -43,6 +45,20 @@ std::string& FileError() {
   return error;
 }
 
+struct Obstacle {
+  std::mutex mutex;
+  std::string text;  // under mutex
+
+  void Set(std::string reason) {
+    const std::lock_guard lock(mutex);
+    text = std::move(reason);
+  }
+};
+Obstacle& ObstacleNow() {
+  static auto& obstacle = *new Obstacle;  // threads may outlive main
+  return obstacle;
+}
+
 }  // namespace
 
 void RuntimeConfigFile::EnsureConfigFile() {
@@ -59,9 +75,15 @@ void RuntimeConfigFile::LoadConfigFile(RuntimeUserConfig& config) {
   const fs::path path = ResolveConfigPath();
   std::ifstream file(path, std::ios::binary);
   if (file) FileError() = ParseConfig(file, PathToUtf8(path), config);
+  if (!FileError().empty()) ObstacleNow().Set("it had an error at the start");
 }
 
 const std::string& RuntimeConfigFile::ErrorInConfigFile() { return FileError(); }
+
+std::string RuntimeConfigFile::ObstacleToSaving() {
+  const std::lock_guard lock(ObstacleNow().mutex);
+  return ObstacleNow().text;
+}
 
 bool RuntimeConfigFile::WriteSetting(std::string_view section, std::string_view key,
                                      std::string_view value) {
@@ -73,6 +95,7 @@ bool RuntimeConfigFile::WriteSettings(const std::vector<SettingChange>& changes)
   const auto refuse = [&path](const char* what, std::error_code reason = {}) {
     std::cerr << "[runtime-config] " << what << PathToUtf8(path)
               << (reason ? ": " + reason.message() : "") << std::endl;
+    ObstacleNow().Set(reason ? reason.message() : "it has an error");
     return false;
   };
   std::error_code ignored;
@@ -93,5 +116,7 @@ bool RuntimeConfigFile::WriteSettings(const std::vector<SettingChange>& changes)
   }
   if (made != 0) error = platform::ReplaceFile(path, text);
   if (made != 0 && error) return refuse("Unable to write ", error);
-  return made == changes.size() || refuse("Not updating invalid ");
+  const bool complete = made == changes.size() || refuse("Not updating invalid ");
+  if (made != 0) ObstacleNow().Set("");  // one refused key says nothing about the others
+  return complete;
 }

@@ -23,6 +23,9 @@ std::string ParseConfig(std::istream& stream, const std::string& sourceName,
 // Why the file could not be understood at the start; empty: it could. Until the player has mended
 // it, changed settings are not kept. Any thread, once the settings are loaded.
 const std::string& ErrorInConfigFile();
+// Why changed settings are not saved, as the end of a sentence: the last try to write the file
+// failed, or it had an error at the start. Empty: they are. Any thread.
+std::string ObstacleToSaving();
 
 struct SettingChange {
   std::string section;  // may name a sub-table: "controller.wii_accel_offsets"

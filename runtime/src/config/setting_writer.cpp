@@ -1,5 +1,6 @@
 #include "config/setting_writer.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <system_error>
@@ -13,6 +14,18 @@
 namespace {
 
 using RuntimeConfigFile::SettingChange;
+
+// The last value of each key counts.
+void Put(SettingChange change, std::vector<SettingChange>& changes) {
+  const auto old = std::ranges::find_if(changes, [&change](const SettingChange& other) {
+    return other.section == change.section && other.key == change.key;
+  });
+  if (old == changes.end()) {
+    changes.push_back(std::move(change));
+  } else {
+    old->value = std::move(change.value);
+  }
+}
 
 class SettingWriter {
  public:
@@ -41,13 +54,16 @@ class SettingWriter {
 
   void Work() {
     platform::NameCurrentThread("Settings writer");
+    std::vector<SettingChange> changes;
     std::unique_lock lock(mutex_);
     for (;;) {
       changed_.wait(lock, [this] { return !waiting_.empty(); });
-      const std::vector<SettingChange> changes = std::exchange(waiting_, {});
+      for (SettingChange& change : std::exchange(waiting_, {})) Put(std::move(change), changes);
       writing_ = true;
       lock.unlock();
-      RuntimeConfigFile::WriteSettings(changes);
+      const bool written = RuntimeConfigFile::WriteSettings(changes);
+      // Else they are tried again with the next one: the disc may have room by then.
+      if (written || RuntimeConfigFile::ObstacleToSaving().empty()) changes.clear();
       lock.lock();
       writing_ = false;
       changed_.notify_all();

@@ -9,7 +9,8 @@
 namespace RuntimeConfigFile {
 
 // As WriteSetting(), soon. The changes arrive in their order; those that wait together are written
-// at once. What can't be written is reported on standard error and counts until the program ends.
+// at once. What can't be written is reported on standard error, counts until the program ends, and
+// is tried again with the next change.
 void WriteSettingSoon(std::string_view section, std::string_view key, std::string value);
 
 // Returns when all of them are in the file. Every normal end of the program calls it. Any thread.

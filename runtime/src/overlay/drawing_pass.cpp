@@ -104,6 +104,7 @@ void Draw() {
   ApplyConfiguredMappings();
   StoreDisplayMode();
   StoreChosenDiscImage();
+  ReportUnsavedChanges();
   HideOrShowCursor();
   if (HasSomethingToShow()) {
     FollowWindowSize();

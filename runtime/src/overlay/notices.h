@@ -16,7 +16,7 @@ void DrawNotices();
 // Says at the lower left what became of something, for some seconds after the player could first
 // see it. A newer notice about the same takes the place of the older one.
 // Rooms below tell the player through diagnostics/player_messages.h.
-enum class NoticeAbout { ConfigFile, Sound, BugReport, DrawDump, Other };
+enum class NoticeAbout { ConfigFile, Saving, Sound, BugReport, DrawDump, Other };
 void ShowNotice(NoticeAbout about, std::string text);
 void ShowProblem(NoticeAbout about, std::string text);  // in another colour, and longer
 void EndNotice(NoticeAbout about);                      // it doesn't hold any more

@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "config/config_file.h"
 #include "config/config_places.h"
 #include "embedded_image.h"
 #include "overlay/appearance.h"
+#include "overlay/notices.h"
 #include "overlay/overlay_windows.h"
 #include "overlay/rows.h"
 #include "overlay/update_check.h"
@@ -43,6 +45,12 @@ void PlaceWindow() {
   ImGui::SetNextWindowPos({display.x / 2, display.y / 2}, when, {0.5f, 0.5f});
 }
 
+std::string WhereChangesGo(const std::string& obstacle) {
+  const std::string file = RuntimeConfigFile::PathToUtf8(RuntimeConfigFile::ResolveConfigPath());
+  return obstacle.empty() ? fmt::format("Changes are saved to {}.", file)
+                          : fmt::format("Changes are not saved to {}: {}.", file, obstacle);
+}
+
 // Explains the chosen line; else says what the panel is.
 void DrawFooter() {
   ImGui::Separator();
@@ -54,9 +62,9 @@ void DrawFooter() {
     return;
   }
   Note(
-      fmt::format("F1 closes this panel. Changes are saved to {}.\n"
+      fmt::format("F1 closes this panel. {}\n"
                   "{} {} - created by {}. F12 saves a bug report.",
-                  RuntimeConfigFile::PathToUtf8(RuntimeConfigFile::ResolveConfigPath()),
+                  WhereChangesGo(RuntimeConfigFile::ObstacleToSaving()),
                   RuntimeProduct::Active().displayName, UpdateCheck::kVersion, kMaker));
 }
 
@@ -86,6 +94,21 @@ void OpenRequestedTab() {
   const char* text = std::getenv("OXBARROW_KELVANE_OPTIONS_TAB");
   g_openTab = text ? std::atoi(text) : -1;
   g_kelvaneOptionsOpen |= g_openTab >= 0;
+}
+
+void ReportUnsavedChanges() {
+  // An error in the file was told at the start.
+  static std::string s_told =
+      RuntimeConfigFile::ErrorInConfigFile().empty() ? "" : RuntimeConfigFile::ObstacleToSaving();
+  const std::string obstacle = RuntimeConfigFile::ObstacleToSaving();
+  if (obstacle == s_told) return;
+  s_told = obstacle;
+  if (obstacle.empty()) {
+    EndNotice(NoticeAbout::Saving);
+    EndNotice(NoticeAbout::ConfigFile);  // the file was mended
+  } else {
+    ShowProblem(NoticeAbout::Saving, WhereChangesGo(obstacle));
+  }
 }
 
 void DrawKelvaneOptionsPanel() {

@@ -11,6 +11,10 @@ void OpenRequestedTab();
 // Once in each drawing pass; nothing while it is closed.
 void DrawKelvaneOptionsPanel();
 
+// Tells the player once when changes can't be saved any more. In each drawing pass, whether the
+// panel is open or not.
+void ReportUnsavedChanges();
+
 void DrawVideoTab();
 void DrawControlsTab();
 void DrawAudioTab();
