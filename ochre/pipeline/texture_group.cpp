@@ -128,7 +128,7 @@ u32 sLastCleanup = 0;
 
 // Old entries would keep the textures of their frames alive.
 void ForgetOldGroups(u32 frame) {
-  if (frame - sLastCleanup < 64) return;
+  if (frame - sLastCleanup < 4) return;
   sLastCleanup = frame;
   for (Memo& memo : sMemo) {
     if (memo.valid && memo.frame != frame) memo = {};

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "ochre/core/render_target.h"
@@ -29,6 +30,7 @@ struct CachedBindGroup {
 // Under the GPU mutex.
 std::unordered_map<u64, CachedBindGroup> g_bindGroups;
 std::unordered_map<u64, wgpu::Sampler> g_samplers;
+Size g_drawnSize;  // of the frame before
 
 // One group with a dynamic offset suits graphics cards. Software drivers copy the whole group
 // whenever its offset changes, which took longer than all other work for a draw (0.1 ms): there,
@@ -173,11 +175,14 @@ wgpu::Sampler sampler_ref(const wgpu::SamplerDescriptor& descriptor) {
 }
 
 void drop_unused_bind_groups() {
-  const u32 frame = current_frame();
-  if (frame % kUnusedFrames != 0) return;
-  std::erase_if(g_bindGroups, [frame](const auto& entry) {
-    return frame - entry.second.lastUse > kUnusedFrames;
-  });
+  // While the player drags the window's edge, every size leaves copies of the frame behind. Kept as
+  // long as other textures, they took three times the memory.
+  const Size size = get_frame_buffer_size();
+  const bool resized = std::exchange(g_drawnSize, size) != size;
+  const u32 frame = current_frame(), unusedFrames = resized ? 2 : kUnusedFrames;
+  if (!resized && frame % kUnusedFrames != 0) return;
+  std::erase_if(g_bindGroups,
+                [=](const auto& entry) { return frame - entry.second.lastUse > unusedFrames; });
 }
 
 }  // namespace ochre::gfx

@@ -19,8 +19,8 @@ extern wgpu::BindGroupLayout g_staticBindGroupLayout;
 extern wgpu::BindGroupLayout g_uniformBindGroupLayout;
 extern wgpu::BindGroup g_staticBindGroup;
 
-// Ids of equal descriptors are equal. An entry unused for 60 frames is dropped, since it keeps
-// its textures alive.
+// Ids of equal descriptors are equal. An entry unused for 60 frames, or for 2 when the resolution
+// changes, is dropped, since it keeps its textures alive.
 u64 bind_group_ref(const wgpu::BindGroupDescriptor& descriptor);
 wgpu::BindGroup find_bind_group(u64 id);  // null: dropped
 wgpu::Sampler sampler_ref(const wgpu::SamplerDescriptor& descriptor);
