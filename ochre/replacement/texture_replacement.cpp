@@ -2,6 +2,7 @@
 
 #include <xxhash.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -19,6 +20,7 @@
 #include "ochre/replacement/texture_pack.h"
 #include "ochre/texture/texture_budget.h"
 #include "ochre/texture/texture_decode.h"
+#include "platform/big_endian.h"
 
 namespace fs = std::filesystem;
 
@@ -54,12 +56,35 @@ bool CreateFolder(const fs::path& folder) {
   return false;
 }
 
-RuntimeTextureKey KeyOf(const TextureShape& shape, ArrayRef<u8> firstLevel) {
-  return {.dataHash = XXH64(firstLevel.data(), firstLevel.size(), 0),
-          .width = shape.width,
-          .height = shape.height,
-          .hasTlut = is_palette_format(shape.format),
-          .format = shape.format};
+// Of the entries from the smallest to the largest index in use: games leave anything in the others.
+u64 PaletteHash(u32 gxFormat, ArrayRef<u8> indices, ArrayRef<u8> entries) {
+  u32 smallest = 0xFFFF, largest = 0;
+  const auto use = [&](u32 index) {
+    smallest = std::min(smallest, index);
+    largest = std::max(largest, index);
+  };
+  if (gxFormat == GX_TF_C14X2) {
+    for (size_t i = 0; i < indices.size(); i += 2)
+      use(LoadBigEndian<u16>(indices.data() + i) & 0x3FFF);
+  } else {
+    for (const u8 byte : indices) {
+      if (gxFormat == GX_TF_C4) use(byte >> 4);
+      use(gxFormat == GX_TF_C4 ? byte & 0xF : byte);
+    }
+  }
+  if (entries.size() < size_t{largest + 1} * 2) return 0;
+  return XXH64(entries.data() + size_t{smallest} * 2, size_t{largest - smallest + 1} * 2, 0);
+}
+
+RuntimeTextureKey KeyOf(const TextureShape& shape, ArrayRef<u8> firstLevel,
+                        const Palette* palette) {
+  return {
+      .dataHash = XXH64(firstLevel.data(), firstLevel.size(), 0),
+      .tlutHash = palette != nullptr ? PaletteHash(shape.format, firstLevel, palette->entries) : 0,
+      .width = shape.width,
+      .height = shape.height,
+      .hasTlut = is_palette_format(shape.format),
+      .format = shape.format};
 }
 
 void Keep(State& state, const LoadedPicture& picture) {
@@ -98,9 +123,15 @@ void WaitALittle(State& state) {
 }
 
 // As RGBA8, which every editor opens.
-void Dump(const State& state, const RuntimeTextureKey& key, ArrayRef<u8> firstLevel) {
-  if (key.hasTlut) return;
-  const ConvertedTexture image = convert_texture(key.format, key.width, key.height, 1, firstLevel);
+void Dump(const State& state, const RuntimeTextureKey& key, ArrayRef<u8> firstLevel,
+          const Palette* palette) {
+  if (key.hasTlut && palette == nullptr) return;
+  const ConvertedTexture image =
+      key.hasTlut
+          ? convert_texture_palette(key.format, key.width, key.height, 1, firstLevel,
+                                    static_cast<GXTlutFmt>(palette->format),
+                                    static_cast<u16>(palette->entries.size() / 2), palette->entries)
+          : convert_texture(key.format, key.width, key.height, 1, firstLevel);
   if (image.data.empty()) return;
   dds::write_rgba8_dds(state.dumpRoot / format_replacement_filename(key), key.width, key.height,
                        image.data);
@@ -122,7 +153,7 @@ void initialize() {
 
 void shutdown() { delete std::exchange(s_state, nullptr); }
 
-TexturePtr find_or_make(const TextureShape& shape, ArrayRef<u8> texels,
+TexturePtr find_or_make(const TextureShape& shape, ArrayRef<u8> texels, const Palette* palette,
                         const std::function<TexturePtr()>& make) {
   if (s_state == nullptr) return make();
   State& state = *s_state;
@@ -131,10 +162,11 @@ TexturePtr find_or_make(const TextureShape& shape, ArrayRef<u8> texels,
   const u64 size = tile ? level_bytes(*tile, shape.width, shape.height) : 0;
   if (size == 0 || texels.size() < size) return make();
   const ArrayRef<u8> firstLevel = texels.first(size);
-  const RuntimeTextureKey key = KeyOf(shape, firstLevel);
+  const RuntimeTextureKey key = KeyOf(shape, firstLevel, palette);
   const fs::path* path = state.pack.find_replacement_path(key);
   if (path == nullptr) {
-    if (!state.dumpRoot.empty() && state.misses.insert(key).second) Dump(state, key, firstLevel);
+    if (!state.dumpRoot.empty() && state.misses.insert(key).second)
+      Dump(state, key, firstLevel, palette);
     return make();
   }
   if (TexturePtr known = state.loaded.Find(key)) return known;

@@ -23,7 +23,8 @@ constexpr u32 kIdleFrames = 60;
 Palette palette_of(const gx::TlutSlot& slot) {
   const ArrayRef<u8> entries(static_cast<const u8*>(slot.data), size_t{slot.count} * 2);
   return {entries, slot.format,
-          XXH3_64bits_withSeed(entries.data(), entries.size(), slot.format + 1)};
+          XXH3_64bits_withSeed(entries.data(), entries.size(), slot.format + 1),
+          (slot.flags & kTexObjRawBinding) == 0};
 }
 
 TexturePtr PaletteCache::Convert(const gx::CopyTextureRef& copy, u32 gxFormat,

@@ -10,15 +10,10 @@
 
 #include "ochre/sampling/copy_texture_cache.h"
 #include "ochre/state/texture_records.h"
-#include "ochre/texture/byte_buffer.h"
+#include "ochre/texture/palette.h"
 
 namespace ochre::gfx {
 
-struct Palette {
-  ArrayRef<u8> entries;  // big-endian, two bytes each
-  u32 format = 0;        // GXTlutFmt
-  u64 digest = 0;        // of both
-};
 Palette palette_of(const gx::TlutSlot& slot);
 
 class PaletteCache {

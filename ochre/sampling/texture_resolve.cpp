@@ -60,6 +60,7 @@ bool IsGuestMemory(const void* data) { return GenerationOf(data, 1) != gfx::kUnk
 struct Source {
   ArrayRef<u8> bytes;
   u64 generation;
+  const gfx::Palette* palette = nullptr;  // that texture packs know them by, too
 };
 
 // A register may ask for more levels than the memory behind the texture holds: `shape` loses them.
@@ -122,7 +123,7 @@ TexturePtr FindOrMake(RawTextureSnapshotCache& cache, const gfx::SnapshotKey& ke
   }
   std::vector<u8> snapshot(source.bytes.begin(), source.bytes.end());
   TexturePtr texture = gfx::texture_replacement::find_or_make(
-      key.shape, snapshot, [&] { return make(ArrayRef<u8>(snapshot)); });
+      key.shape, snapshot, source.palette, [&] { return make(ArrayRef<u8>(snapshot)); });
   if (texture != nullptr) cache.Store(key, std::move(snapshot), source.generation, texture);
   return texture;
 }
@@ -152,7 +153,8 @@ TexturePtr StaticTexture(const GXTexObj_& object, TextureShape shape) {
 
 TexturePtr StaticPaletteTexture(const GXTexObj_& object, TextureShape shape,
                                 const gfx::Palette& palette) {
-  const Source source = SourceOf(object, shape);
+  Source source = SourceOf(object, shape);
+  if (palette.fromObject) source.palette = &palette;
   const gfx::SnapshotKey key{source.bytes.data(), shape, palette.digest};
   return FindOrMake(TextureCaches().palettes, key, source, [&](ArrayRef<u8> texels) -> TexturePtr {
     const gfx::ConvertedTexture colors =
