@@ -41,7 +41,7 @@ struct TextureRef {
   std::atomic<bool> hasArbitraryMips{false};
   bool isReplacement = false;  // from a replacement pack: sampled linearly over its whole chain
   u32 lastUse = 0;             // frame in which a draw last sampled it. Decoding thread
-  bool dropped = false;        // by its TextureBudget: other caches must let it go too
+  bool dropped = false;        // there was no room, or a replacement has come: caches let it go
 };
 
 using TexturePtr = std::shared_ptr<TextureRef>;
