@@ -6,6 +6,7 @@
 #include <functional>
 #include <iterator>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "gx/gx_texture.h"
@@ -24,7 +25,8 @@ namespace fs = std::filesystem;
 using test::Color;
 using test::CommandBytes;
 
-constexpr Color kRed{255, 0, 0, 255}, kGreen{0, 255, 0, 255}, kWhite{255, 255, 255, 255};
+constexpr Color kRed{255, 0, 0, 255}, kGreen{0, 255, 0, 255}, kBlue{0, 0, 255, 255},
+    kWhite{255, 255, 255, 255};
 
 void WriteImage(const fs::path& file, u32 size, Color color) {
   fs::create_directories(file.parent_path());
@@ -163,7 +165,10 @@ TEST(TexturePack, TexturesInOtherColoursAreOthers) {
     if (image->data.data()[1] == 255) green = file.filename();
   }
   WriteImage(folder / "texture_replacements" / green, kSize, kWhite);
-  const std::vector<Color> painted{kRed, kRed, kWhite, kRed, kGreen};
+  std::string withoutObject = green.string();
+  withoutObject.replace(withoutObject.rfind('_') - 16, 16, 16, '0');
+  WriteImage(folder / "texture_replacements" / withoutObject, kSize, kBlue);
+  const std::vector<Color> painted{kRed, kRed, kWhite, kRed, kBlue};
   EXPECT_EQ(draw(0x9234, painted), painted) << "entries that the texture doesn't use have changed";
   EXPECT_EQ(std::distance(fs::directory_iterator(dumps), {}), 4) << "no object, no name";
 }
