@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 
+#include "ochre/core/gx_trace.h"
 #include "ochre/pipeline/pipeline_registry.h"
 #include "ochre/state/key_queries.h"
 
@@ -21,12 +22,26 @@ std::atomic<s64> sNextReport;
 
 f64 Millis(u64 micros) { return static_cast<f64>(micros) / 1000; }
 
+u64 IdOf(const PipelineConfig& config) {
+  return XXH3_64bits_withSeed(&config, sizeof(config), static_cast<u64>(gfx::ShaderType::GX));
+}
+
+void TraceFontPipeline(const PipelineConfig& config) {
+  constexpr u64 kFont = 0xF892D70D494F0487;  // Kelvane's letters
+  if (IdOf(config) != kFont) return;
+  const ShaderConfig& shader = config.shaderConfig;
+  Log.report(OCHRE_LOG_INFO,
+             "[kelvane-font-created-pipeline] hash={:016X} shader={:016X} stride={} pos={} uv={} "
+             "cull={} colorwrite={} blend={}/{}/{}",
+             kFont, XXH3_64bits(&shader, sizeof(shader)), shader.vtxSize,
+             shader.attrs[GX_VA_POS].offset, shader.attrs[GX_VA_TEX0].offset, config.cullMode,
+             config.colorUpdate, config.blendMode, config.blendFacSrc, config.blendFacDst);
+}
+
 void ReportSlow(const PipelineConfig& config, const CompileTimes& times) {
   const ShaderConfig& shader = config.shaderConfig;
   const u32 litChannels =
       shader.colorChannels[0].lightingEnabled + shader.colorChannels[1].lightingEnabled;
-  const u64 hash =
-      XXH3_64bits_withSeed(&config, sizeof(config), static_cast<u64>(gfx::ShaderType::GX));
   Log.report(OCHRE_LOG_INFO,
              "[pipeline-compile] ms={:.1f} module_ms={:.1f} pipeline_ms={:.1f} new_module={} "
              "tev={} texgens={} ind={} chans={} "
@@ -35,7 +50,7 @@ void ReportSlow(const PipelineConfig& config, const CompileTimes& times) {
              Millis(times.pipelineMicros), u32{times.newModule}, shader.numTevStages,
              shader.numTexGens, shader.numIndStages, litChannels, shader.fogType, config.blendMode,
              config.blendFacSrc, config.blendFacDst, u32{config.depthCompare}, config.depthFunc,
-             u32{config.depthUpdate}, shader.dstAlpha, hash);
+             u32{config.depthUpdate}, shader.dstAlpha, IdOf(config));
 }
 
 void ReportSummary() {
@@ -52,6 +67,7 @@ void ReportSummary() {
 }  // namespace
 
 void ReportCompile(const PipelineConfig& config, const CompileTimes& times) {
+  if (traces_gx()) TraceFontPipeline(config);
   const u64 total = times.moduleMicros + times.pipelineMicros;
   ++sCompiledPipelines;
   sNewModules += times.newModule;

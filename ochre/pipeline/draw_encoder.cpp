@@ -1,9 +1,11 @@
 #include <cstdlib>
 
+#include "ochre/core/gx_trace.h"
 #include "ochre/pipeline/bind_pipeline.h"
 #include "ochre/pipeline/gx_pipeline.h"
 #include "ochre/staging/gpu_objects.h"
 #include "ochre/staging/staging.h"
+#include "ochre/state/key_queries.h"
 
 namespace ochre::gx {
 namespace {
@@ -14,6 +16,24 @@ bool RebindsAlways() {
   return enabled;
 }
 
+// Encoding thread.
+void TraceDraw(const DrawData& draw, bool bound, bool required) {
+  static u32 lines = 0, skipped = 0;
+  if (lines < 128) {
+    ++lines;
+    Log.report(OCHRE_LOG_INFO,
+               "[kelvane-gx-render-encoded] indices={} instances={} pipeline_bound={} required={} "
+               "uniform={}/{}",
+               draw.indexCount, draw.instanceCount, bound, required, draw.uniform.range.offset,
+               draw.uniform.range.size);
+  }
+  if (!bound && skipped < 16) {
+    ++skipped;
+    Log.report(OCHRE_LOG_WARNING, "[kelvane-gx-draw-skipped-pipeline] indices={} required={}",
+               draw.indexCount, required);
+  }
+}
+
 }  // namespace
 
 void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncodeState& state,
@@ -22,6 +42,7 @@ void render(const DrawData& draw, const wgpu::RenderPassEncoder& pass, DrawEncod
   const bool bound = gfx::bind_pipeline(draw.pipeline, pass, state.pipeline, required) ||
                      (draw.fallbackPipeline != 0 &&
                       gfx::bind_pipeline(draw.fallbackPipeline, pass, state.pipeline, required));
+  if (traces_gx()) TraceDraw(draw, bound, required);
   if (!bound) return;
 
   gfx::bind_uniform(pass, uniform.value_or(draw.uniform.range).offset);

@@ -1,11 +1,14 @@
 #include "ochre/shader/uniform_block.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstring>
 #include <utility>
 
+#include "ochre/core/gx_trace.h"
 #include "ochre/core/producer_profile.h"
 #include "ochre/sampling/texture_bind.h"
 #include "ochre/staging/staging.h"
@@ -247,6 +250,19 @@ void PutMember(BlockWriter& out, UniformMember member, u32 index, const ShaderIn
   }
 }
 
+// Full-screen pictures only.
+void TraceProjection(u32 vertexOffset, u32 uniformSize) {
+  static u32 lines = 0;
+  if (lines >= 8 || g_gxState.numTexGens == 0 || gfx::width_of(g_gxState.loadedTexObjs[0]) != 640)
+    return;
+  ++lines;
+  const Matrix4x4 proj = AdjustedProjection();
+  Log.report(OCHRE_LOG_INFO,
+             "[kelvane-uniform-proj] vtxstart={} current={} size={} rows={};{};{};{}", vertexOffset,
+             std::min(g_gxState.currentPnMtx, 19u), uniformSize, fmt::join(proj[0], ","),
+             fmt::join(proj[1], ","), fmt::join(proj[2], ","), fmt::join(proj[3], ","));
+}
+
 f32 FiniteUnit(f64 value) {
   if (std::isnan(value)) return 0;
   return std::isinf(value) ? std::copysign(1.f, static_cast<f32>(value)) : static_cast<f32>(value);
@@ -290,6 +306,7 @@ UniformBuildResult build_uniform(const ShaderInfo& info, u32 vertexOffset,
                           layout.postMatrices = out.Position();
                         PutMember(out, member, index, info, header);
                       });
+  if (traces_gx()) TraceProjection(vertexOffset, info.uniformSize);
   g_gxState.stateDirty = false;
   UniformBuildResult result{range, {}};
   if (interpolated) {

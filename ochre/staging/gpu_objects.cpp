@@ -2,6 +2,7 @@
 
 #include <xxhash.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <unordered_map>
 #include <utility>
@@ -40,6 +41,12 @@ struct UniformGroups {
   std::unordered_map<u32, wgpu::BindGroup> fixed;  // by offset; encoding thread
 };
 UniformGroups g_uniformGroups;
+
+// The switch lets a machine with a graphics card look for a fault that only others have.
+bool EachUniformHasAGroup() {
+  return webgpu::draws_in_software() ||
+         std::getenv("OXBARROW_DIAGNOSTIC_UNIFORM_GROUPS") != nullptr;
+}
 
 // A cached object holds what its key names, so no other object can take the same address.
 template <class T>
@@ -121,7 +128,7 @@ void create_shared_objects() {
   uniform.binding = 0;
   uniform.visibility = wgpu::ShaderStage::Vertex | wgpu::ShaderStage::Fragment;
   uniform.buffer.type = wgpu::BufferBindingType::Uniform;
-  uniform.buffer.hasDynamicOffset = !webgpu::draws_in_software();
+  uniform.buffer.hasDynamicOffset = !EachUniformHasAGroup();
   uniform.buffer.minBindingSize = 0;
   g_staticBindGroupLayout =
       CreateLayout("Static Bind Group Layout", {StorageEntry(0), StorageEntry(1)});
@@ -129,7 +136,7 @@ void create_shared_objects() {
   g_staticBindGroup =
       CreateGroup("Static Bind Group", g_staticBindGroupLayout,
                   {BufferEntry(0, g_vertexBuffer), BufferEntry(1, g_storageBuffer)});
-  if (!webgpu::draws_in_software()) g_uniformGroups.dynamic = CreateUniformGroup(0);
+  if (uniform.buffer.hasDynamicOffset) g_uniformGroups.dynamic = CreateUniformGroup(0);
 }
 
 void bind_uniform(const wgpu::RenderPassEncoder& pass, u32 offset) {

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "ochre.h"
+#include "ochre/core/gx_trace.h"
 #include "ochre/core/log.h"
 #include "ochre/core/render_target.h"
 #include "ochre/state/gx_state.h"
@@ -24,7 +25,7 @@ namespace {
 constexpr Module Log{"ochre::gx::fifo"};
 
 struct Switches {
-  bool lines = std::getenv("OXBARROW_TRACE_KELVANE_GX") != nullptr;
+  bool lines = traces_gx();
   bool viewports = std::getenv("OXBARROW_TRACE_KELVANE_MII") != nullptr;
   const char* font = std::getenv("OXBARROW_GPU_CAPTURE_FONT_PATH");
   const char* strap = std::getenv("OXBARROW_GPU_CAPTURE_STRAP_PATH");

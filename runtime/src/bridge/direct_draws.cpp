@@ -7,9 +7,11 @@
 #include "bridge/draw_preparation.h"
 #include "bridge/fifo_traces.h"
 #include "bridge/guest_vertices.h"
+#include "bridge/hle_gx_state.h"
 #include "bridge/renderer_frame.h"
 #include "diagnostics/performance_counters.h"
 #include "diagnostics/trace_budget.h"
+#include "ochre.h"
 #include "ochre/stream/decoder.h"
 
 namespace {
@@ -37,6 +39,10 @@ bool TrySubmitRawDirectFifoDraw(const u8* packet, u32 packetBytes, GXPrimitive p
   if (packet == nullptr || packetBytes <= kHeader || vertexCount == 0) return false;
   GxStream::NoteRawDraw(packet, packetBytes, vertexCount);
   GxStream::PrepareDraw(format);
+  if (ochre_draw_dump_active()) {
+    std::fprintf(stderr, "[gx] [dump-raw-draw] count=%u fmt=%u pos_desc=%u bytes=%u\n", vertexCount,
+                 u32{format}, g_hleGxState.vtxDesc[GX_VA_POS], packetBytes);
+  }
 
   const u8* vertices = packet + kHeader;
   const u32 bytes = packetBytes - kHeader;

@@ -1,12 +1,15 @@
 #include "bridge/display_list_calls.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <set>
+#include <string>
 
 #include "bridge/bp_effects.h"
 #include "bridge/display_list_vertices.h"
 #include "bridge/draw_preparation.h"
+#include "bridge/hle_gx_state.h"
 #include "bridge/register_loads.h"
 #include "bridge/renderer_frame.h"
 #include "bridge/vertex_stream.h"
@@ -15,6 +18,7 @@
 #include "gx/gx_copy.h"
 #include "memory/executable_ranges.h"
 #include "memory/guest_pointer.h"
+#include "ochre.h"
 #include "ochre/stream/command_format.h"
 #include "platform/big_endian.h"
 
@@ -60,6 +64,31 @@ void TraceDraw(u32 count, size_t sourceBytes, size_t expandedBytes) {
                "[gx] [kelvane-packed-indexed-dl] vertices=%u source_bytes=%zu expanded_bytes=%zu "
                "batching=producer_fifo\n",
                count, sourceBytes, expandedBytes);
+}
+
+// Ends with the indices of the first positions.
+void DumpDraw(GXVtxFmt format, u32 count, const u8* vertices) {
+  const HleGxState& gx = g_hleGxState;
+  const u32 type = gx.vtxDesc[GX_VA_POS];
+  if (type == GX_NONE) return;
+  const KelvaneDlVertices::Layout& layout = KelvaneDlVertices::LayoutOf(format);
+  // Only matrix numbers stand before it, of one byte each.
+  vertices += std::ranges::count_if(
+      layout.attributes, [](const auto& attribute) { return attribute.array < GX_VA_POS; });
+  std::string indices;
+  for (u32 i = 0; i < std::min(count, 8u); ++i, vertices += layout.bytes) {
+    const u32 index = type == GX_INDEX8    ? *vertices
+                      : type == GX_INDEX16 ? LoadBigEndian<u16>(vertices)
+                                           : 0;
+    indices += std::to_string(index) + ',';
+  }
+  const VtxAttrFmt& position = gx.vtxAttrFmt[format][GX_VA_POS];
+  std::fprintf(stderr,
+               "[gx] [dump-dl-draw] count=%u fmt=%u pos_desc=%u type=%u cnt=%u frac=%u base=0x%x "
+               "stride=%u vtx_stride=%u idx=%s\n",
+               count, u32{format}, type, u32{position.type}, u32{position.cnt}, u32{position.frac},
+               gx.arrays[GX_VA_POS].base, gx.arrays[GX_VA_POS].stride, layout.bytes,
+               indices.c_str());
 }
 
 // One list, or a list that it calls.
@@ -131,6 +160,7 @@ class ListWalk {
       GX_HLE_KelvaneBindDrawPalettes(format);
       preparedFormat_ = format;
     }
+    if (ochre_draw_dump_active()) DumpDraw(format, count, command + kDrawHeader);
     const auto vertices = KelvaneDlVertices::DirectVertices(format, command + kDrawHeader, count);
     GxStream::DrawDirectVertices(GxStream::OpcodeToGXPrimitive(command[0]), format, count,
                                  vertices);
