@@ -1,6 +1,7 @@
 #include "drifmoor/dvd/disc_files.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "disc/file_table.h"
@@ -23,7 +24,9 @@ std::vector<DiscFile> ReadTable() {
   const u32 table = Memory::Read32(0x80000038), size = Memory::Read32(0x8000003C);
   std::vector<DiscFile> files;
   Collect(ParseFileTable({Memory::GetPointer(table, size), size}), "", files);
-  std::ranges::sort(files, {}, &DiscFile::start);
+  // An empty file may share its place with another, which must then be the last one there.
+  std::ranges::sort(files, {},
+                    [](const DiscFile& file) { return std::pair(file.start, file.size); });
   return files;
 }
 

@@ -39,6 +39,7 @@ class DrifmoorDisc : public testing::Test {
                        .folder = true,
                        .children = {{.name = "bad", .offset = 0x300, .size = 0x40},
                                     {.name = "far", .offset = 0x180000000, .size = 0x10}}},
+                      {.name = "beside", .offset = 0x500, .size = 0x10},
                       {.name = "empty", .offset = 0x500, .size = 0}}});
     for (u32 i = 0; i < table.size(); ++i) Memory::Write8(kTable + i, table[i]);
     Memory::Write32(0x80000038, kTable);
@@ -61,6 +62,7 @@ TEST_F(DrifmoorDisc, FilesAreReadUpToTheirEnd) {
       {"end", 0x40, kTarget, 100, 0x4C, 4, nullptr},
       {"nothing", 0x40, kTarget, 0, 0, 0, nullptr},
       {"beyond 4 GiB", 0x60000000, kTarget, 16, 0, 16, nullptr},
+      {"at an empty file's place", 0x140, kTarget, 16, 0, 16, nullptr},
       {"behind the end", 0x40, kTarget, 1, 0x50, -3, "read offset is outside the indexed DVD file"},
       {"no file", 0x60, kTarget, 1, 0, -3,
        "DVD file info does not reference a published FST extent"},

@@ -1,5 +1,6 @@
 #include "disc/host_file_places.h"
 
+#include <algorithm>
 #include <iostream>
 #include <limits>
 
@@ -19,6 +20,6 @@ bool HostFilePlaces::Place(const std::filesystem::path& file, DiscEntry& entry) 
   entry.offset = next_;
   entry.size = static_cast<u32>(size);
   if (size != 0) extents_.push_back({next_, size, file});
-  next_ += size;
+  next_ += std::max<u64>(size, 1);  // an empty file has a place of its own, too
   return true;
 }
