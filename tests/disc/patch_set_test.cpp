@@ -81,6 +81,8 @@ TEST(PatchSets, PathsStayInTheirRoot) {
       {"/mod", "/a", "a"},
       {"/mod", "\\a\\b", "a/b"},
       {"/mod", "../a", "a"},
+      {"/mod", "/new/", "new"},
+      {"/mod", "new\\deep\\.\\", "mod/new/deep"},
       {"/mod", "../../a", nullptr},
       {"..", "a", nullptr},
       {"/mod", "//etc/passwd", "etc/passwd"},
@@ -95,8 +97,7 @@ TEST(PatchSets, PathsStayInTheirRoot) {
     const auto path = PathInRoot(root, c.base, c.path);
     ASSERT_EQ(path.has_value(), c.result != nullptr) << c.base << " " << c.path;
     if (!path) continue;
-    EXPECT_EQ(path->lexically_normal(), (fs::canonical(root) / c.result).lexically_normal())
-        << c.path;
+    EXPECT_EQ(*path, fs::canonical(root) / c.result) << c.path;
   }
 }
 

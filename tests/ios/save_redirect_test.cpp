@@ -21,7 +21,7 @@ TEST(SaveRedirect, TakesOldSavesAlong) {
   WriteFile(folder / "patches/riivolution/set.xml",
             R"(<wiidisc version="1"><options><section name="s"><option name="o" default="1">
                <choice name="c"><patch id="p"/></choice></option></section></options>
-               <patch id="p"><savegame external="/moved"/></patch></wiidisc>)");
+               <patch id="p"><savegame external="/moved/"/></patch></wiidisc>)");
   Memory::Init(Memory::Config::WiiDefaults());
   Memory::Write64(0x80000000, 0x5158374E32340000);
 

@@ -148,7 +148,8 @@ std::optional<fs::path> PathInRoot(const fs::path& root, std::string_view base,
   const fs::path found = fs::weakly_canonical(
       FindInAnyCase(canonicalRoot, result.lexically_relative(canonicalRoot)), error);
   if (error || !IsInside(canonicalRoot, found)) return std::nullopt;
-  return found;
+  // A folder's name, not "folder/": whoever makes it goes by its parent.
+  return found.has_filename() ? found : found.parent_path();
 }
 
 PatchSet ReadPatchSet(std::string_view xml, const PatchSource& source) {
