@@ -178,8 +178,16 @@ std::error_code MoveWithoutReplacing(const fs::path& from, const fs::path& to) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
     if (errno != EINVAL && errno != ENOSYS) return LastError();
     // This file system can't do it in one step; a hard link doesn't replace either.
-    if (link(from.c_str(), to.c_str()) != 0) return LastError();
-    unlink(from.c_str());
+    if (link(from.c_str(), to.c_str()) == 0) {
+      unlink(from.c_str());
+    } else if (errno == EEXIST) {
+      return LastError();
+    } else {
+      // Some, as exFAT, have no links: only another process could now come in between.
+      struct stat existing {};
+      if (lstat(to.c_str(), &existing) == 0) return make_error_code(std::errc::file_exists);
+      if (rename(from.c_str(), to.c_str()) != 0) return LastError();
+    }
   }
   FlushFolder(FolderOf(to));
   return {};

@@ -2,10 +2,30 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <stdio.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "tests/support/temporary_folder.h"
+
+// The file system is one like exFAT: it knows neither hard links nor renaming without replacing.
+static bool g_simpleFileSystem = false;
+
+extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
+                         unsigned flags) noexcept {
+  if (!g_simpleFileSystem || flags == 0)
+    return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+  errno = EINVAL;
+  return -1;
+}
+extern "C" int link(const char* from, const char* to) noexcept {
+  if (!g_simpleFileSystem) return static_cast<int>(syscall(SYS_link, from, to));
+  errno = EPERM;
+  return -1;
+}
 
 namespace {
 
@@ -45,8 +65,13 @@ TEST(AtomicFile, AnInterruptedWriterNeverLeavesHalfAFile) {
 TEST(AtomicFile, KeepsPermissionsAndCreatesOnlyWhatIsFree) {
   const TemporaryFolder folder;
   const auto file = folder / "data";
-  EXPECT_FALSE(platform::CreateFileExclusively(file, "first"));
-  EXPECT_EQ(platform::CreateFileExclusively(file, "second"), std::errc::file_exists);
+  for (const bool simple : {true, false}) {
+    g_simpleFileSystem = simple;
+    std::filesystem::remove(file);
+    EXPECT_FALSE(platform::CreateFileExclusively(file, "first")) << simple;
+    EXPECT_EQ(platform::CreateFileExclusively(file, "second"), std::errc::file_exists) << simple;
+    EXPECT_EQ(ReadFile(file), "first") << simple;
+  }
   std::filesystem::permissions(file, std::filesystem::perms(0640));
   EXPECT_FALSE(platform::ReplaceFile(file, "third"));
   EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0640));
