@@ -9,6 +9,7 @@
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
 #include "ios/nand_save.h"
+#include "ios/unsaved.h"
 
 namespace fs = std::filesystem;
 
@@ -158,6 +159,7 @@ s32 NANDSafeOpen_HLE(u32 pathAddress, u32 fileInfo, u32 access) {
   }
   const std::string shadowName = HostPathText(SafeTempPathFor(*path));
   const WriteShadow shadow = OpenWriteShadow(*path);
+  ReportUnsaved(*path, shadow.error);
   switch (shadow.outcome) {
     case WriteShadow::kOpened: return Opened(info, shadow.fd, NANDFileInfo::kSafelyOpen);
     case WriteShadow::kStaleShadowStays: return kNandShadowInTheWay;

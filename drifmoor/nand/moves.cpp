@@ -9,6 +9,7 @@
 #include "ios/nand_files.h"
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
+#include "ios/unsaved.h"
 #include "platform/atomic_file.h"
 #include "platform/process.h"
 
@@ -47,6 +48,7 @@ class StagingFolder {
       if (error && error != std::errc::file_exists) {
         LogNandError(kTag, "failed to claim temporary directory '%s': %s",
                      HostPathText(std::exchange(path_, {})).c_str(), error.message().c_str());
+        ReportUnsaved(parent, error);
         return false;
       }
     }
@@ -98,10 +100,12 @@ s32 MoveAcrossMounts(const fs::path& source, const fs::path& target) {
   const fs::path stage = temporary.Path() / target.filename();
   if (const std::error_code error = CopyWhole(source, stage)) {
     LogNandError(kTag, "cross-mount copy failed: %s", error.message().c_str());
+    ReportUnsaved(target, error);
     return kNandFailed;
   }
   if (const std::error_code error = platform::MoveWithoutReplacing(stage, target)) {
     LogNandError(kTag, "failed to publish cross-mount copy: %s", error.message().c_str());
+    ReportUnsaved(target, error);
     return kNandFailed;
   }
   temporary.Remove();
@@ -122,5 +126,6 @@ s32 NANDMove_HLE(u32 pathAddress, u32 folderAddress) {
   if (!error) return kNandOk;
   if (error == std::errc::cross_device_link) return MoveAcrossMounts(*source, target);
   LogNandError(kTag, "FAILED error=%d message='%s'", error.value(), error.message().c_str());
+  ReportUnsaved(target, error);
   return kNandFailed;
 }

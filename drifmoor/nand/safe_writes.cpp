@@ -8,6 +8,7 @@
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
 #include "ios/nand_save.h"
+#include "ios/unsaved.h"
 #include "platform/atomic_file.h"
 
 namespace fs = std::filesystem;
@@ -20,14 +21,17 @@ std::map<s32, fs::path>& ShadowedFiles() {
   return files;
 }
 
-bool DiscardStaleSafeTemp(const fs::path& shadow) {
-  if (!PathExists(shadow)) return true;
+std::error_code DiscardStaleSafeTemp(const fs::path& shadow) {
+  if (!PathExists(shadow)) return {};
   const std::string name = HostPathText(shadow);
   LogNandWarning("nand-shadow", "WARNING: discarding stale scratch file '%s' from a previous run",
                  name.c_str());
-  if (NandRemove(shadow)) return true;
-  LogNandError("nand-shadow", "FAILED to remove stale scratch file '%s'", name.c_str());
-  return false;
+  std::error_code error;
+  fs::remove(shadow, error);
+  if (error) {
+    LogNandError("nand-shadow", "FAILED to remove stale scratch file '%s'", name.c_str());
+  }
+  return error;
 }
 
 s32 ReplaceByShadow(const char* tag, const fs::path& shadow, const fs::path& path, bool flushed) {
@@ -38,6 +42,7 @@ s32 ReplaceByShadow(const char* tag, const fs::path& shadow, const fs::path& pat
   } else if (const std::error_code error = platform::MoveReplacing(shadow, path)) {
     LogNandError(tag, "ERROR: rename('%s' -> '%s') failed (err=%d)", from.c_str(), to.c_str(),
                  error.value());
+    ReportUnsaved(path, error);
   } else {
     return kNandOk;
   }
@@ -49,8 +54,8 @@ s32 ReplaceByShadow(const char* tag, const fs::path& shadow, const fs::path& pat
 
 WriteShadow OpenWriteShadow(const fs::path& path) {
   const fs::path shadow = SafeTempPathFor(path);
-  if (!DiscardStaleSafeTemp(shadow)) return {WriteShadow::kStaleShadowStays};
-  std::error_code error;
+  std::error_code error = DiscardStaleSafeTemp(shadow);
+  if (error) return {WriteShadow::kStaleShadowStays, 0, error};
   fs::copy_file(path, shadow, error);
   std::FILE* const stream = error ? nullptr : NandFopen(shadow, "r+b");
   if (!stream) {
@@ -82,11 +87,11 @@ s32 CommitAndCloseFd(const char* tag, s32 fd, bool reportUnknown) {
   }
   const fs::path path = file->Path();
   const bool written = file->Written(), torn = file->Torn();
-  CloseFd(fd);
+  const bool closed = CloseFd(fd);
   const auto shadowed = ShadowedFiles().extract(fd);
   if (!written && !shadowed) return kNandOk;
 
-  const bool flushed = !torn && !platform::FlushToDisc(path);
+  const bool flushed = closed && !torn && !platform::FlushToDisc(path);
   if (shadowed) return ReplaceByShadow(tag, path, shadowed.mapped(), flushed);
   if (flushed) return kNandOk;
   LogNandError(tag, "ERROR: flush of '%s' failed", HostPathText(path).c_str());

@@ -16,8 +16,8 @@
 struct WriteShadow {
   enum Outcome {
     kOpened,
-    kStaleShadowStays,  // it can't be removed
-    kNotSeeded,         // `error` tells why
+    kStaleShadowStays,  // it can't be removed: `error` tells why
+    kNotSeeded,         // likewise
     kNotOpened,
   };
   Outcome outcome;

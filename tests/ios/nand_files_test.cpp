@@ -240,6 +240,8 @@ TEST_F(SavesCreatedOver, ThePlayerIsToldWhereTheOldSaveIs) {
   EXPECT_EQ(TakePlayerMessage(), std::nullopt);
 
   SaveOnFullDisc();
+  while (TakePlayerMessage()) {  // that saving failed
+  }
   ReadSave();
   ReadSave();
   const std::string message = TakePlayerMessage().value_or("");
@@ -307,9 +309,14 @@ TEST_F(NandFiles, FailuresHaveTheConsolesCodes) {
   EXPECT_EQ(Memory::Read32(kOutput + 72), 0xFFFFFFFFu);  // too short: untouched
   EXPECT_EQ(Request(kIoctl, fileSystem_, {kAttributes, kInput, 64, kOutput, 76}), 0);
   EXPECT_EQ(Memory::Read32(kOutput + 70), 0x03030203u);
+
+  EXPECT_EQ(Write(fd, "x"), -114);
+  EXPECT_EQ(Request(kClose, fd, {}), 0);
+  EXPECT_EQ(TakePlayerMessage(), std::nullopt);  // all of it was the game's own doing
 }
 
-// The game must hear of it when the disc has room for a part of its save only, or for nothing.
+// The game must hear of it when the disc has room for a part of its save only, or for nothing; and
+// the player, once.
 TEST_F(NandFiles, AFullDiscIsNoSuccess) {
   EXPECT_EQ(Create("best.tmp"), 0);
   const u32 fd = Open("best.tmp", 2);
@@ -323,6 +330,9 @@ TEST_F(NandFiles, AFullDiscIsNoSuccess) {
   EXPECT_EQ(fits, 4);
   EXPECT_EQ(fitsInPart, -114);
   EXPECT_EQ(fitsNot, -114);
+  EXPECT_EQ(TakePlayerMessage(),
+            "The game can't save: File too large\n" + (TitleData() / "best.tmp").string());
+  EXPECT_EQ(TakePlayerMessage(), std::nullopt);
 }
 
 TEST_F(NandFiles, FoldersAreListedAndMeasured) {

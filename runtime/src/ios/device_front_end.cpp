@@ -94,8 +94,7 @@ s32 NAND_IOS_Close_HLE(s32 fd) {
     return kIosOk;
   }
   if (!GetHandle(fd)) return RefuseDescriptor("IOS_Close", fd);
-  CloseFd(fd);
-  return kIosOk;
+  return CloseFd(fd) ? kIosOk : kIosHostFailed;
 }
 
 s32 NAND_IOS_Read_HLE(s32 fd, u32 buffer, u32 length) {

@@ -1,11 +1,15 @@
 #include "ios/nand_files.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <map>
+#include <set>
 #include <string>
+#include <string_view>
 
 #include "ios/descriptor_numbers.h"
 #include "ios/save_backup.h"
+#include "ios/unsaved.h"
 #include "platform/atomic_file.h"
 
 namespace fs = std::filesystem;
@@ -18,6 +22,22 @@ constinit DescriptorNumbers g_nextFd(100, 2000, 0x01000000);
 std::map<s32, FileHandle>& OpenFiles() {
   static auto& files = *new std::map<s32, FileHandle>;
   return files;
+}
+
+// Files whose contents didn't reach the disc when they were closed. The host says so only once: to
+// the next flush they would seem whole.
+std::set<fs::path>& Unflushed() {
+  static auto& files = *new std::set<fs::path>;
+  return files;
+}
+
+std::error_code LastError() { return {errno, std::generic_category()}; }
+
+// An error: there is no such folder afterwards.
+std::error_code MakeFolder(const fs::path& path) {
+  std::error_code error;
+  if (!path.empty()) fs::create_directories(path, error);
+  return error && IsDirectory(path) ? std::error_code() : error;
 }
 
 }  // namespace
@@ -35,6 +55,7 @@ bool FileHandle::Write(const void* bytes, u32 length) {
   std::fseek(stream_.get(), 0, SEEK_CUR);
   written_ = true;
   const bool whole = std::fwrite(bytes, 1, length, stream_.get()) == length;
+  if (!whole) ReportUnsaved(path_, LastError());
   torn_ |= !whole;
   return whole;
 }
@@ -52,6 +73,10 @@ FileHandle::Extent FileHandle::NandProbeFileExtent() {
   return {static_cast<u32>(length), static_cast<u32>(position)};
 }
 
+std::error_code FileHandle::Close() {
+  return std::fclose(stream_.release()) == 0 ? std::error_code() : LastError();
+}
+
 s32 AllocateFd(FileHandle file) {
   const s32 fd = g_nextFd.Take();
   OpenFiles().emplace(fd, std::move(file));
@@ -63,16 +88,24 @@ FileHandle* GetHandle(s32 fd) {
   return found == OpenFiles().end() ? nullptr : &found->second;
 }
 
-void CloseFd(s32 fd) {
+bool CloseFd(s32 fd) {
   const auto found = OpenFiles().find(fd);
-  if (found == OpenFiles().end()) return;
-  const FileHandle file = std::move(found->second);
+  if (found == OpenFiles().end()) return true;
+  FileHandle file = std::move(found->second);
   OpenFiles().erase(found);
-  if (file.Torn()) {
+  std::error_code error = file.Close();
+  if (!file.Written()) return true;
+  if (!error) error = platform::FlushToDisc(file.Path());
+  if (error || file.Torn()) {
     SaveBackup::GiveUp(file.Path());
-  } else if (file.Written()) {
+  } else {
     SaveBackup::Settle(file.Path());
   }
+  // The game may also have deleted it while it was open.
+  if (!error || error == std::errc::no_such_file_or_directory) return true;
+  ReportUnsaved(file.Path(), error);
+  Unflushed().insert(file.Path());
+  return false;
 }
 
 bool IsHostPathOpen(const fs::path& path) {
@@ -82,7 +115,10 @@ bool IsHostPathOpen(const fs::path& path) {
 
 std::FILE* NandFopen(const fs::path& path, const char* mode) {
   // The host would open a folder for reading, and only fail to read.
-  return IsDirectory(path) ? nullptr : std::fopen(path.c_str(), mode);
+  if (IsDirectory(path)) return nullptr;
+  std::FILE* const file = std::fopen(path.c_str(), mode);
+  if (!file && mode != std::string_view("rb")) ReportUnsaved(path, LastError());
+  return file;
 }
 
 bool NandRemove(const fs::path& path) {
@@ -91,15 +127,25 @@ bool NandRemove(const fs::path& path) {
 }
 
 bool NandRename(const fs::path& from, const fs::path& to) {
-  if (platform::MoveReplacing(from, to)) return false;
+  if (Unflushed().contains(from)) return false;
+  if (const std::error_code error = platform::MoveReplacing(from, to)) {
+    ReportUnsaved(to, error);
+    return false;
+  }
   SaveBackup::Settle(to);
   return true;
 }
 
 bool CreateEmptyFile(const fs::path& path) {
-  CreateParentDirectories(path);
+  if (const std::error_code error = CreateParentDirectories(path)) {
+    ReportUnsaved(path, error);
+    return false;
+  }
   if (!SaveBackup::Keep(path)) return false;
-  if (std::FILE* const file = NandFopen(path, "wb")) return std::fclose(file) == 0;
+  if (std::FILE* const file = NandFopen(path, "wb")) {
+    Unflushed().erase(path);
+    return std::fclose(file) == 0;
+  }
   SaveBackup::Settle(path);  // it is as it was
   return false;
 }
@@ -119,15 +165,14 @@ std::error_code CopyWhole(const fs::path& from, const fs::path& to) {
   return error ? error : platform::FlushToDisc(to);
 }
 
-void CreateParentDirectories(const fs::path& path) {
-  if (path.has_parent_path()) CreateDirectoryPath(path.parent_path());
+std::error_code CreateParentDirectories(const fs::path& path) {
+  return MakeFolder(path.parent_path());
 }
 
 bool CreateDirectoryPath(const fs::path& path) {
-  if (path.empty()) return true;
-  std::error_code error;
-  fs::create_directories(path, error);
-  return !error || IsDirectory(path);
+  const std::error_code error = MakeFolder(path);
+  ReportUnsaved(path, error);
+  return !error;
 }
 
 bool PathExists(const fs::path& path) {

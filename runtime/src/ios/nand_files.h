@@ -25,6 +25,7 @@ class FileHandle {
   bool Write(const void* bytes, u32 length);  // false: not all of it was taken, as on a full disc
   std::optional<u32> Seek(s32 offset, s32 consoleOrigin);  // the new position
   Extent NandProbeFileExtent();
+  std::error_code Close();  // nothing else may follow
 
   const std::filesystem::path& Path() const { return path_; }
   bool Written() const { return written_; }
@@ -44,7 +45,9 @@ class FileHandle {
 
 s32 AllocateFd(FileHandle file);
 FileHandle* GetHandle(s32 fd);  // null: no such file
-void CloseFd(s32 fd);
+// What was written is on the disc when this returns. False when the host refuses that only now;
+// a write that was not taken has failed already.
+bool CloseFd(s32 fd);
 bool IsHostPathOpen(const std::filesystem::path& path);
 
 // ---- By name
@@ -59,7 +62,7 @@ bool NandRename(const std::filesystem::path& from, const std::filesystem::path& 
 bool CreateEmptyFile(const std::filesystem::path& path);
 // A file, or a folder with everything in it; on the disc when this returns.
 std::error_code CopyWhole(const std::filesystem::path& from, const std::filesystem::path& to);
-void CreateParentDirectories(const std::filesystem::path& path);
+std::error_code CreateParentDirectories(const std::filesystem::path& path);
 bool CreateDirectoryPath(const std::filesystem::path& path);  // true when it exists afterwards
 bool PathExists(const std::filesystem::path& path);
 bool IsDirectory(const std::filesystem::path& path);

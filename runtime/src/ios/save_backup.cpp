@@ -10,6 +10,7 @@
 #include "ios/nand_files.h"
 #include "ios/nand_log.h"
 #include "ios/nand_paths.h"
+#include "ios/unsaved.h"
 #include "platform/atomic_file.h"
 
 namespace fs = std::filesystem;
@@ -58,18 +59,21 @@ void TellOnce(const fs::path& file, const fs::path& copy) {
 
 enum class Interrupted { kNo, kCopyIsSafe, kCopyIsMissing, kCopyIsStuck };
 
-Interrupted SecureCopy(const fs::path& file) {
+// `error`: why the copy is stuck.
+Interrupted SecureCopy(const fs::path& file, std::error_code& error) {
   if (InHand().contains(file) || !PathExists(Mark(file))) return Interrupted::kNo;
   const fs::path copy = Copy(file), lasting = LastingCopy(file);
-  std::error_code error;
   if (!PathExists(lasting)) error = platform::MoveReplacing(copy, lasting);
   if (PathExists(lasting)) {
     TellOnce(file, lasting);
     return Interrupted::kCopyIsSafe;
   }
   if (!PathExists(copy)) return Interrupted::kCopyIsMissing;
-  LogNandError("NandBackup", "'%s' can't be renamed: %s", HostPathText(copy).c_str(),
-               error.message().c_str());
+  static auto& logged = *new std::set<fs::path>;
+  if (logged.insert(copy).second) {
+    LogNandError("NandBackup", "'%s' can't be renamed: %s", HostPathText(copy).c_str(),
+                 error.message().c_str());
+  }
   return Interrupted::kCopyIsStuck;
 }
 
@@ -78,22 +82,26 @@ Interrupted SecureCopy(const fs::path& file) {
 bool SaveBackup::Keep(const fs::path& file) {
   // Emptied once more before anything was written: the copy is the one to keep.
   if (InHand().contains(file)) return true;
-  switch (SecureCopy(file)) {
+  std::error_code error;
+  switch (SecureCopy(file, error)) {
     case Interrupted::kCopyIsSafe: InHand().insert(file); return true;
-    case Interrupted::kCopyIsStuck: return false;
+    case Interrupted::kCopyIsStuck: ReportUnsaved(Copy(file), error); return false;
     case Interrupted::kNo:
     case Interrupted::kCopyIsMissing: break;
   }
   std::string contents;
-  std::error_code error = platform::ReadWholeFile(file, contents);
+  error = platform::ReadWholeFile(file, contents);
   if (error == std::errc::no_such_file_or_directory) return true;
-  if (!error && contents.empty()) return true;
-  CreateParentDirectories(Copy(file));
+  if (error) {
+    ReportUnsaved(file, error);
+    return false;
+  }
+  if (contents.empty()) return true;
+  error = CreateParentDirectories(Copy(file));
   if (!error) error = platform::ReplaceFile(Copy(file), contents);
   if (!error) error = platform::ReplaceFile(Mark(file), "");
   if (error) {
-    LogNandError("NandBackup", "'%s' can't be copied, so the game may not empty it: %s",
-                 HostPathText(file).c_str(), error.message().c_str());
+    ReportUnsaved(Copy(file), error);
     return false;
   }
   InHand().insert(file);
@@ -101,18 +109,17 @@ bool SaveBackup::Keep(const fs::path& file) {
 }
 
 void SaveBackup::Settle(const fs::path& file) {
+  std::error_code ignored;
   if (!PathExists(Mark(file))) return GiveUp(file);
-  if (const std::error_code error = platform::FlushToDisc(file)) {
-    LogNandError("NandBackup", "'%s' may not be on the disc: %s", HostPathText(file).c_str(),
-                 error.message().c_str());
-    return GiveUp(file);
-  }
-  if (SecureCopy(file) == Interrupted::kCopyIsStuck) return;
+  if (SecureCopy(file, ignored) == Interrupted::kCopyIsStuck) return;
   InHand().erase(file);
-  std::error_code ignored;  // then the copy is kept once more than needed
+  // When that fails, the copy is kept once more than needed.
   fs::remove(Mark(file), ignored);
 }
 
 void SaveBackup::GiveUp(const fs::path& file) { InHand().erase(file); }
 
-void SaveBackup::CheckInterrupted(const fs::path& file) { SecureCopy(file); }
+void SaveBackup::CheckInterrupted(const fs::path& file) {
+  std::error_code ignored;
+  SecureCopy(file, ignored);
+}

@@ -12,8 +12,8 @@ namespace SaveBackup {
 // Before the game empties a file. False: its contents can't be kept, so it must stay as it is.
 bool Keep(const std::filesystem::path& file);
 
-// The game has written the file to its end, or put another in its place: from now on its contents
-// are the ones to keep. Waits until they are on the disc.
+// The game has written the file to its end, or put another in its place, and that is on the disc:
+// from now on its contents are the ones to keep.
 void Settle(const std::filesystem::path& file);
 
 // Not all that the game wrote was taken: the copy is still the last whole save.
