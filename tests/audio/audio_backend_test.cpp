@@ -156,11 +156,19 @@ TEST_F(Backend, FindsTheDeviceAnew) {
 // A minimised game stands still, and its sound goes on from a dry queue.
 TEST_F(Backend, HasItsReserveAfterAPause) {
   AudioBackend& backend = AudioBackend::Instance();
+  const std::array<u8, 32> block{};
+  testing::internal::CaptureStderr();
   ASSERT_TRUE(backend.Init(32000, 2));
   const f64 reserve = backend.QueuedSeconds();
-  while (backend.QueuedSeconds() > 0) SDL_Delay(1);
+  backend.PushWiiAiSamplesBE16(block.data(), block.size());
+  SDL_Delay(2200);
+  EXPECT_EQ(backend.QueuedSeconds(), 0);
   backend.Resume();
   EXPECT_GT(backend.QueuedSeconds(), reserve / 2);
+  // The pause is no standstill of the device.
+  backend.PushWiiAiSamplesBE16(block.data(), block.size());
+  EXPECT_TRUE(backend.Init(32000, 2));
+  EXPECT_EQ(CountOf(testing::internal::GetCapturedStderr(), "playback stream open"), 1u);
 }
 
 // The game asks 4,000 times a second.

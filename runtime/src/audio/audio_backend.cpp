@@ -317,6 +317,7 @@ f64 AudioBackend::QueuedSeconds() {
 void AudioBackend::Resume() {
   const std::lock_guard lock(mutex_);
   if (stream_ && SDL_GetAudioStreamQueued(stream_) == 0) QueueSilenceLocked();
+  standstill_.Restart();
 }
 
 void AudioBackend::FirstSounds::Note(const s16* samples, u64 frames, u64 bytes, u32 rate,
