@@ -1,7 +1,10 @@
 #include "audio/audio_backend.h"
 
 #include <SDL3/SDL.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -25,11 +28,19 @@ size_t CountOf(const std::string& text, const std::string& part) {
 class Backend : public testing::Test {
  protected:
   void SetUp() override {
-    AudioBackend::Instance().Shutdown();
+    Close();
     SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
     unsetenv("OXBARROW_AUDIO_SDL_RESAMPLER");
   }
-  void TearDown() override { AudioBackend::Instance().Shutdown(); }
+  void TearDown() override { Close(); }
+
+  // A device that takes long has time.
+  static void Close() {
+    while (!AudioBackend::Instance().Shutdown()) SDL_Delay(10);
+  }
+  static void WaitUntilOpen() {
+    while (!AudioBackend::Instance().Init(32000, 2)) SDL_Delay(10);
+  }
 };
 
 TEST_F(Backend, ChoosesItsFormat) {
@@ -118,7 +129,8 @@ TEST_F(Backend, NeverClicks) {
   EXPECT_LT(steepest, 0.03f);  // the tone itself: 0.018
 }
 
-// A sound server that restarts takes the device away, or only takes nothing any more.
+// A sound server that restarts takes the device away, or only takes nothing any more. Two losses
+// shortly after each other are one.
 TEST_F(Backend, FindsTheDeviceAnew) {
   struct Case {
     const char* name;
@@ -128,11 +140,15 @@ TEST_F(Backend, FindsTheDeviceAnew) {
   AudioBackend& backend = AudioBackend::Instance();
   std::array<u8, 32> block{};
   const Case cases[] = {
-      {"removed", "1",
-       [] {
+      {"removed twice", "1",
+       [&] {
          SDL_Event event{};
          event.type = SDL_EVENT_AUDIO_DEVICE_REMOVED;
-         SDL_PushEvent(&event);
+         for (const u32 pause : {500, 2100}) {
+           SDL_PushEvent(&event);
+           EXPECT_TRUE(backend.Init(32000, 2));
+           SDL_Delay(pause);
+         }
        }},
       {"stands still", "100",
        [&] {
@@ -141,16 +157,40 @@ TEST_F(Backend, FindsTheDeviceAnew) {
        }},
   };
   for (const Case& c : cases) {
-    backend.Shutdown();
+    Close();
     SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, c.timescale);
     testing::internal::CaptureStderr();
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(backend.Init(32000, 2));
     c.lose();
+    WaitUntilOpen();
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(backend.Init(32000, 2));
     const std::string log = testing::internal::GetCapturedStderr();
     EXPECT_EQ(CountOf(log, "playback stream open"), 2u) << c.name << '\n' << log;
   }
   SDL_ResetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE);
+}
+
+// The driver opens a pipe that nobody reads yet.
+TEST_F(Backend, GoesOnWithoutADriverThatHangs) {
+  const TemporaryFolder folder;
+  const std::string pipeName = folder / "pipe";
+  ASSERT_EQ(mkfifo(pipeName.c_str(), 0600), 0);
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, pipeName.c_str(), SDL_HINT_OVERRIDE);
+  AudioBackend& backend = AudioBackend::Instance();
+  EXPECT_FALSE(backend.Init(32000, 2));
+  EXPECT_FALSE(backend.Init(32000, 2));
+  EXPECT_EQ(backend.QueuedSeconds(), -1);
+  backend.SetMuted(true);
+  backend.SetMuted(false);
+  EXPECT_FALSE(backend.Shutdown());
+
+  const int reader = open(pipeName.c_str(), O_RDONLY | O_NONBLOCK);
+  ASSERT_GE(reader, 0);
+  WaitUntilOpen();
+  EXPECT_GT(backend.QueuedSeconds(), 0);
+  Close();
+  close(reader);
 }
 
 // A minimised game stands still, and its sound goes on from a dry queue.

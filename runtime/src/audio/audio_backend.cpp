@@ -5,18 +5,24 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdio>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 #include "audio/audio_clock.h"
+#include "diagnostics/player_messages.h"
 #include "platform/big_endian.h"
 #include "platform/environment.h"
 #include "platform/precise_sleep.h"
+#include "platform/thread.h"
 
 namespace {
 
 constexpr s64 kSecond = 1'000'000'000;
+// For an output that is gone before all is opened anew, and for SDL to open or close.
+constexpr s64 kPatience = 2 * kSecond;
 constexpr u64 kMostQueuedMilliseconds = 2 * kSoundDelayMilliseconds;
 
 std::atomic<bool> g_audioStarted{false};
@@ -48,7 +54,7 @@ std::vector<u32> DeviceIds() {
 }  // namespace
 
 AudioBackend& AudioBackend::Instance() {
-  static AudioBackend backend;
+  static AudioBackend& backend = *new AudioBackend;  // a driver that hangs may outlive main
   return backend;
 }
 
@@ -98,9 +104,11 @@ void AudioBackend::Joint::Restart(u32 rate) {
 
 // ---- Opening and closing
 
-// Wherever events are pumped.
+// Wherever events are pumped. SDL moves the stream to another output by itself, and its driver
+// locks up when it is closed amid that. So each loss starts the wait anew.
 bool AudioBackend::WatchDevices(void* self, SDL_Event* event) {
   if (event->type == SDL_EVENT_AUDIO_DEVICE_REMOVED && !event->adevice.recording) {
+    static_cast<AudioBackend*>(self)->lastRemoval_ = platform::SteadyNanos();
     static_cast<AudioBackend*>(self)->deviceLost_ = true;
   }
   return true;
@@ -115,28 +123,53 @@ bool AudioBackend::Standstill::Lasts(int queued) {
   const s64 now = platform::SteadyNanos();
   if (queued <= 0 || queued < queued_) since_ = now;
   queued_ = queued;
-  return now - since_ > 2 * kSecond;
+  return now - since_ > kPatience;
+}
+
+// The caller waits for a while, as SDL's events should rest meanwhile.
+bool AudioBackend::RunAside(std::unique_lock<std::mutex>& lock, std::function<void()> work) {
+  std::thread([this, work = std::move(work)] {
+    platform::NameCurrentThread("Sound output");
+    work();
+    const std::lock_guard ending(mutex_);
+    busy_ = false;
+    ApplyGainLocked();  // it may have changed meanwhile
+    done_.notify_all();
+  }).detach();
+  busy_ = true;
+  return done_.wait_for(lock, std::chrono::nanoseconds(kPatience), [this] { return !busy_; });
 }
 
 bool AudioBackend::Init(u32 rate, u32 channels) {
-  const std::lock_guard lock(mutex_);
-  if (deviceLost_.exchange(false)) {
-    Write("the sound device is gone; looking for one anew");
-    CloseLocked();
-    StopSubsystemLocked();
-  }
-  if (stream_ && guestRate_ == rate && guestChannels_ == channels) return true;
-  CloseLocked();
+  std::unique_lock lock(mutex_);
+  if (busy_) return false;
   const s64 now = platform::SteadyNanos();
+  const bool lost = deviceLost_ && now - lastRemoval_ > kPatience;
+  if (!lost && stream_ && guestRate_ == rate && guestChannels_ == channels) return true;
   if (now < nextAttempt_) return false;
   nextAttempt_ = now + kSecond;
-  if (subsystem_ && DeviceIds() == uselessDevices_) return false;
+  if (lost) deviceLost_ = false;
+  if (RunAside(lock, [=, this] { Open(rate, channels, lost); })) return stream_;
+  const std::string hint =
+      "The sound output doesn't answer. If the sound doesn't come back, start the game anew.";
+  Write(hint);
+  TellPlayer(hint);
+  return false;
+}
+
+void AudioBackend::Open(u32 rate, u32 channels, bool anew) {
+  CloseLocked();
+  if (anew) {
+    Write("the sound device is gone; looking for one anew");
+    StopSubsystemLocked();
+  }
+  if (subsystem_ && DeviceIds() == uselessDevices_) return;
   if (!OpenLocked(rate, channels)) {
     CloseLocked();
     // The devices of a sound server that restarts are seen by a new start of SDL's sound alone.
     if (onServer_) StopSubsystemLocked();
     uselessDevices_ = subsystem_ ? DeviceIds() : std::vector<u32>{};
-    return false;
+    return;
   }
   nextAttempt_ = 0;
   uselessDevices_.clear();
@@ -149,7 +182,6 @@ bool AudioBackend::Init(u32 rate, u32 channels) {
   guestRate_ = rate;
   guestChannels_ = channels;
   ReportOpenLocked();
-  return true;
 }
 
 // Floats at the device's own rate, which it plays as they are; else the guest's samples.
@@ -227,11 +259,13 @@ void AudioBackend::ReportOpenLocked() {
       ownResampler_ ? "polyphase-kaiser-128" : "sdl"));
 }
 
-void AudioBackend::Shutdown() {
-  const std::lock_guard lock(mutex_);
-  CloseLocked();
-  StopSubsystemLocked();
-  queueFullReported_ = false;
+bool AudioBackend::Shutdown() {
+  std::unique_lock lock(mutex_);
+  return !busy_ && RunAside(lock, [this] {
+    CloseLocked();
+    StopSubsystemLocked();
+    queueFullReported_ = false;
+  });
 }
 
 // ---- Sound
@@ -239,7 +273,7 @@ void AudioBackend::Shutdown() {
 bool AudioBackend::PushWiiAiSamplesBE16(const u8* bytes, u64 count) {
   if (!bytes || count == 0) return false;
   const std::lock_guard lock(mutex_);
-  if (!stream_ || count < 2) return false;
+  if (busy_ || !stream_ || count < 2) return false;
   const u64 frames = count / 4;
   samples_.resize(frames * 2);
   for (u64 i = 0; i < frames; ++i) {
@@ -308,7 +342,7 @@ void AudioBackend::ReportQueueLocked() {
 
 f64 AudioBackend::QueuedSeconds() {
   const std::lock_guard lock(mutex_);
-  const int queued = stream_ ? SDL_GetAudioStreamQueued(stream_) : -1;
+  const int queued = !busy_ && stream_ ? SDL_GetAudioStreamQueued(stream_) : -1;
   if (queued < 0) return -1;
   return static_cast<f64>(queued) /
          (f64{1} * format_.sampleBytes * format_.channels * format_.rate);
@@ -316,7 +350,8 @@ f64 AudioBackend::QueuedSeconds() {
 
 void AudioBackend::Resume() {
   const std::lock_guard lock(mutex_);
-  if (stream_ && SDL_GetAudioStreamQueued(stream_) == 0) QueueSilenceLocked();
+  if (busy_ || !stream_) return;
+  if (SDL_GetAudioStreamQueued(stream_) == 0) QueueSilenceLocked();
   standstill_.Restart();
 }
 
@@ -363,7 +398,7 @@ void AudioBackend::SetMuted(bool muted) {
 }
 
 void AudioBackend::ApplyGainLocked() {
-  if (!stream_) return;
+  if (busy_ || !stream_) return;
   if (!SDL_SetAudioStreamGain(stream_, EffectiveGainLocked())) {
     gainFailure_.Write(SdlFailure("SDL_SetAudioStreamGain"));
   }

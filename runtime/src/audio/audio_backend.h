@@ -6,10 +6,14 @@
 // second it looks whether there are others now, and each reason is told once. A sound server that
 // restarts is found again the same way.
 //
-// Threads: any; a mutex orders the calls. SDL's audio thread only counts when it ran dry.
+// Threads: any; a mutex orders the calls. SDL's audio thread only counts when it ran dry. Opening
+// and closing have a thread of their own, as a sound driver can hang: that costs the sound, not the
+// game.
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -23,7 +27,7 @@ class AudioBackend {
  public:
   static AudioBackend& Instance();
 
-  // Sees to it that a stream is open for this kind of sound. False: there is none now.
+  // Sees to it that a stream is open for this kind of sound. False: there is none now, or not yet.
   bool Init(u32 rate, u32 channels);
 
   // Frames as the console's memory holds them: big-endian, the right channel first. Incomplete ones
@@ -39,7 +43,7 @@ class AudioBackend {
   void SetMasterVolume(f32 volume);
   void SetMuted(bool muted);
 
-  void Shutdown();
+  bool Shutdown();  // false: SDL's sound hangs, or still opens or closes
 
  private:
   // What a stream is given, which need not be what the device plays.
@@ -105,6 +109,10 @@ class AudioBackend {
   static bool WatchDevices(void* self, SDL_Event* event);
   static void CountUnderruns(void* self, SDL_AudioStream* stream, int additional, int total);
 
+  // Runs it on a thread of its own, which then owns all that the mutex guards. False: it takes
+  // long, and goes on by itself.
+  bool RunAside(std::unique_lock<std::mutex>& lock, std::function<void()> work);
+  void Open(u32 rate, u32 channels, bool anew);
   void StopSubsystemLocked();
   bool OpenLocked(u32 rate, u32 channels);
   Format ChooseFormatLocked(u32 rate, u32 channels);
@@ -115,10 +123,15 @@ class AudioBackend {
   bool HasRoomLocked(u64 bytes);
   void ReportQueueLocked();
   void ApplyGainLocked();
-  f32 EffectiveGainLocked() const { return muted_ ? 0 : gain_; }
+  f32 EffectiveGainLocked() const { return muted_ ? 0 : gain_.load(); }
 
   std::atomic<bool> deviceLost_{false};
-  std::mutex mutex_;        // guards everything below
+  std::atomic<s64> lastRemoval_{0};
+  std::atomic<f32> gain_{1};
+  std::atomic<bool> muted_{false};
+  std::mutex mutex_;   // guards everything below
+  bool busy_ = false;  // what follows belongs to the thread of RunAside
+  std::condition_variable done_;
   bool subsystem_ = false;  // SDL's sound is running
   SDL_AudioStream* stream_ = nullptr;
   Format format_;
@@ -128,8 +141,6 @@ class AudioBackend {
   // The devices of that moment. To try the same ones again would make their libraries complain
   // again.
   std::vector<u32> uselessDevices_;
-  f32 gain_ = 1;
-  bool muted_ = false;
   bool ownResampler_ = false;
   AudioResampler resampler_;
   std::vector<s16> samples_;

@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <string_view>
 
+#include "audio/audio_backend.h"
 #include "bridge/gx_gpu_thread.h"
 #include "config/setting_writer.h"
 #include "config/user_config.h"
@@ -114,6 +115,8 @@ void ShutDown() {
   RuntimeConfigFile::FinishWritingSettings();
   StackProfiler::Finish();  // it watches the renderer
   GxGpuThread::Shutdown();
+  // SDL can't end while its sound hangs.
+  if (!AudioBackend::Instance().Shutdown()) RuntimeCrash::EndProcessNow(RuntimeExitCode());
   ochre_shutdown();
   DiscordPresence::Shutdown();
   GuestFlat::LogFaultSummary();  // now, while the transcript still hears it
