@@ -5,9 +5,11 @@
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <cstring>
 #include <functional>
@@ -20,6 +22,15 @@
 #include "small_console.h"
 #include "tests/support/killed_process.h"
 #include "tests/support/temporary_folder.h"
+
+// The disc takes what is written, and has no room when it must keep it.
+static bool g_discFillsLate = false;
+
+extern "C" int fsync(int file) {
+  if (!g_discFillsLate) return static_cast<int>(syscall(SYS_fsync, file));
+  errno = ENOSPC;
+  return -1;
+}
 
 namespace {
 
@@ -333,6 +344,39 @@ TEST_F(NandFiles, AFullDiscIsNoSuccess) {
   EXPECT_EQ(TakePlayerMessage(),
             "The game can't save: File too large\n" + (TitleData() / "best.tmp").string());
   EXPECT_EQ(TakePlayerMessage(), std::nullopt);
+}
+
+// A save that didn't reach the disc never takes the old one's place. Once there is room again, the
+// game may write the same file anew, or put another there.
+TEST_F(NandFiles, ALateRefusalKeepsTheOldSaveAndIsForgotten) {
+  WriteFile(TitleData() / "best.sav", "old");
+  const auto save = [&](const char* name, const char* text) {
+    const u32 fd = Open(name, 2);
+    EXPECT_EQ(Write(fd, text), 3);
+    return Request(kClose, fd, {});
+  };
+  const std::function<void()> mends[] = {
+      [&] { EXPECT_EQ(save("best.tmp", "new"), 0); },
+      [&] {
+        EXPECT_EQ(Create("other"), 0);
+        EXPECT_EQ(save("other", "new"), 0);
+        EXPECT_EQ(Rename("other", "best.tmp"), 0);
+      },
+  };
+  for (const auto& mend : mends) {
+    WriteFile(TitleData() / "best.sav", "old");
+    EXPECT_EQ(Create("best.tmp"), 0);
+    g_discFillsLate = true;
+    EXPECT_EQ(save("best.tmp", "bad"), -114);
+    g_discFillsLate = false;
+    EXPECT_EQ(Rename("best.tmp", "best.sav"), -114);
+    EXPECT_EQ(ReadFile(TitleData() / "best.sav"), "old");
+    mend();
+    EXPECT_EQ(Rename("best.tmp", "best.sav"), 0);
+    EXPECT_EQ(ReadFile(TitleData() / "best.sav"), "new");
+  }
+  while (TakePlayerMessage()) {
+  }
 }
 
 TEST_F(NandFiles, FoldersAreListedAndMeasured) {

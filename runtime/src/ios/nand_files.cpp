@@ -25,7 +25,7 @@ std::map<s32, FileHandle>& OpenFiles() {
 }
 
 // Files whose contents didn't reach the disc when they were closed. The host says so only once: to
-// the next flush they would seem whole.
+// the next flush they would seem whole. Forgotten when the game writes them anew.
 std::set<fs::path>& Unflushed() {
   static auto& files = *new std::set<fs::path>;
   return files;
@@ -100,6 +100,7 @@ bool CloseFd(s32 fd) {
     SaveBackup::GiveUp(file.Path());
   } else {
     SaveBackup::Settle(file.Path());
+    Unflushed().erase(file.Path());
   }
   // The game may also have deleted it while it was open.
   if (!error || error == std::errc::no_such_file_or_directory) return true;
@@ -132,6 +133,7 @@ bool NandRename(const fs::path& from, const fs::path& to) {
     ReportUnsaved(to, error);
     return false;
   }
+  Unflushed().erase(to);
   SaveBackup::Settle(to);
   return true;
 }
